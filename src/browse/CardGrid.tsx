@@ -28,7 +28,7 @@ export interface CardGridProps<Item> {
   gap: number;
   /** Height of the heading that floats over the grid. */
   top?: number;
-  /** A new value scrolls to the top, which costs far less than a new grid. */
+  /** Identifies the list of items. A change scrolls to the top, which is cheaper than remounting the grid. */
   contentKey?: string;
   /** Renders cards with low priority, for lists that change while the user types. */
   lowPriority?: boolean;
@@ -87,7 +87,7 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
   const loadMore = useEffectEvent((mustFill: boolean) => {
     if (mustFill || endReachedAt.current === rows.length) onEndReached?.();
   });
-  // A filter can leave the window half empty.
+  // Loads more while the rows don't fill the window, for example after filtering.
   useEffect(() => {
     if (canLoadMore) loadMore(isShort);
   }, [canLoadMore, isShort]);

@@ -7,13 +7,13 @@ type HistoryFormat = 'csv' | 'json' | 'mal';
 const segment = encodeURIComponent;
 
 /**
- * Backend requests that screens make directly. Screens validate what they use of the payload. Title look-ups work
- * without an account, insights and the history need one.
+ * Backend requests that screens make directly. Responses aren't validated here: each screen checks the fields it uses.
+ * Title look-ups work without an account, insights and the history need one.
  */
 function createBackendReads(api: ApiClient) {
   const payload = async (path: string, params: Record<string, string> = {}): Promise<unknown> =>
     (await api.get(path, { params })).data.data;
-  /** The caller evaluates the status, so only a missing response throws. */
+  /** Resolves for every HTTP status, which the caller must check. Rejects only if there is no response. */
   const anyResponse = (path: string): Promise<ApiResponse<Record<string, unknown>>> =>
     api.get(path, { acceptAnyStatus: true });
 

@@ -21,7 +21,7 @@ interface ListedTitle {
 const AT_A_TIME = 6;
 /** Checks the record's own title and genres, which works without a look-up. */
 const seemsSafe = ({ imdbId, title, genres }: ListedTitle) => !!imdbId && isKidSafeMeta({ name: title, genres });
-/** Decides if the look-up finds nothing. */
+/** Used for titles that the look-up doesn't find. */
 const isForKids = ({ genres }: ListedTitle) => genres?.some(isKidGenre) ?? false;
 const keyOf = ({ type, imdbId }: ListedTitle) => `${type ?? 'movie'}|${imdbId}`;
 
@@ -72,7 +72,7 @@ export function useCheckedTitles<Title extends ListedTitle>(
 
   return {
     allowed: isKid ? candidates.filter(isShown) : titles,
-    /** An empty `allowed` isn't final yet. */
+    /** Some titles aren't checked yet, so `allowed` may still grow. */
     isChecking: candidates.some((title) => !blocked.has(keyOf(title))),
   };
 }
@@ -82,7 +82,7 @@ export const useAllowedTitles = <Title extends ListedTitle>(
   namedBy?: 'others',
 ): readonly Title[] => useCheckedTitles(titles, namedBy).allowed;
 
-/** For items that don't come from a catalogue. */
+/** Like `useAllowedTitles`, for items that weren't loaded from a catalogue, which would have filtered them. */
 export function useAllowedItems(items: readonly CatalogItem[]): CatalogItem[] {
   const titles = items.map((item) => ({ imdbId: item.id, type: item.type, title: item.name, item }));
   return useAllowedTitles(titles).map(({ item }) => item);

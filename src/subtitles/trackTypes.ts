@@ -78,7 +78,7 @@ export interface TrackInput {
   initialSubtitleId?: Maybe<string>;
   initialSubtitleOffset?: Maybe<number>;
   initialAudioTrackId?: Maybe<string>;
-  /** This source replaces another one during playback, whose choices are the initial ones here. */
+  /** Whether the source was switched during playback. The initial choices are then those of the previous source. */
   sourceSwitchSave?: Maybe<boolean>;
 }
 

@@ -63,12 +63,12 @@ export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calenda
     failOffsetY: [-SWIPE_START, SWIPE_START],
     onDeactivate: ({ translationX }) => {
       'worklet';
-      // `translationX` starts where the gesture was recognized, after `SWIPE_START`.
+      // `translationX` doesn't include the first `SWIPE_START` units of the swipe.
       if (Math.abs(translationX) >= MIN_SWIPE - SWIPE_START) scheduleOnRN(turn, Math.sign(translationX) * forward);
     },
   });
 
-  // The grid scrolls with the episodes, for which a low window would otherwise have no room.
+  // The grid scrolls together with the episodes below it. A fixed grid would fill a low window.
   const grid = (
     <View style={[CALENDAR_COLUMN, styles.month]}>
       <View style={styles.bar}>

@@ -40,7 +40,7 @@ const logoOf = (item: CatalogItem, enrich: EnrichEntry | undefined) =>
 export function CompactHero(props: CompactHeroProps) {
   const { item, height, contentMaxWidth, isLandscape, topInset, onInfo, onPlay, enrich, enrichPending, snow } = props;
   const styles = useThemedStyles(themedStyles);
-  // Chosen when the title first renders, so that a later backend response doesn't visibly replace it.
+  // The logo is chosen on the title's first render, so that a later backend response doesn't visibly replace it.
   const [logo, setLogo] = useState({ id: item.id, uri: logoOf(item, enrich), failed: false });
   if (logo.id !== item.id) setLogo({ id: item.id, uri: logoOf(item, enrich), failed: false });
   const genres = item.genres?.slice(0, 2).join(' • ');

@@ -46,7 +46,7 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
   const [seen] = useState(() => new Set<string>());
   const { entries, menuOf, closeMenu } = useSharedContinueFeed();
   const hasContinue = entries.length > 0;
-  // These scroll with the page, so that they don't cover the rows.
+  // The buttons scroll with the page, so that they don't cover the rows.
   const buttons = (
     <View style={[styles.buttons, { top: insets.top + 8, end: edge }]}>
       {hasFinePointer() && <RoundButton icon={RefreshCw} label={t('Refresh')} hitSlop={0} onPress={feed.onRefresh} />}

@@ -26,7 +26,7 @@ export function HomeScreen() {
   );
 }
 
-/** Also shown if Home failed to load, since offline users are likely to want their downloads. */
+/** Shows that the device is offline, or online again. While offline, a press opens the downloads, if any. */
 function ConnectionPill() {
   const navigation = useRootNavigation();
   const { top } = useSafeAreaInsets();

@@ -21,7 +21,7 @@ interface OfflineIndicatorProps {
   mode?: ConnectionBanner;
 }
 
-/** Tells that the connection is lost, then collapses to a small icon until it is back. */
+/** Shows that the connection is lost, then collapses to a small icon until the connection is back. */
 export function OfflineIndicator({ top, onPress, mode = 'offline' }: OfflineIndicatorProps) {
   const styles = useThemedStyles(themedStyles);
   // Fixed on mount: a "back online" message disappears instead of collapsing.

@@ -100,7 +100,7 @@ test('failed rows load again in the background once the backend is online', asyn
   goOnline();
   loads[0]!.end(3);
   await settled();
-  // Nothing else may be polling for the connection.
+  // The store asked for polling, since nothing else may be watching the connection.
   expect([loads.length, world.waits]).toEqual([1, 1]);
   goOnline();
   expect(state()).toMatchObject({ isLoading: false, loadFailed: true });

@@ -11,7 +11,7 @@ interface HomeRowsState {
   /** Profile key (from `useAudience`) of the items, which other profiles must not see. */
   owner: string;
   items: RowItems;
-  /** There is not enough to show yet. */
+  /** Whether too little has loaded to show Home. */
   isLoading: boolean;
   /** Every row failed to load. */
   loadFailed: boolean;
@@ -100,7 +100,7 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenSeen 
     store.setState({ isLoading: false, loadFailed });
     failedCount = failed;
     const isEmpty = Object.values(store.getState().items).every((items) => items.length === 0);
-    // Polls for the connection, since nothing else does so for a guest.
+    // Starts polling the backend. For a guest, nothing else would notice that the connection is back.
     if (loadFailed || (failed > 0 && isEmpty)) backendOnline.tryLater();
   }
 

@@ -74,7 +74,7 @@ function useCatalogRows() {
     ...state,
     rows,
     items: state.owner === owner ? state.items : NO_ITEMS,
-    // Also while the account's add-ons load.
+    // Without rows, the account's add-ons may still be loading.
     isLoading: state.isLoading || (rows.length === 0 && isPulling),
     refresh: home.refresh,
     retry: home.retry,

@@ -29,7 +29,7 @@ import { type KinzoLibrary, useKinzoLibraryRows } from './useKinzoLibraryRows';
 import { useTrackerRows } from './useTrackerRows';
 import { arrangeViewAll, VIEW_ALL_SORTS, VIEW_ALL_TYPES, type ViewAllEntry, type ViewAllSort } from './viewAll';
 
-/** One row of the Library tab in full, as computed by the tab. */
+/** All titles of one row of the Library tab, opened with "View all". */
 export function LibraryRowScreen() {
   const { source, rowId } = useRouteParams<'LibraryRow'>();
   const library = useStore(publishedLibrary, ({ latest }) => latest?.library);

@@ -17,7 +17,7 @@ import { useKinzoLibraryRows } from './useKinzoLibraryRows';
 import { hasLiveTrackerConnection } from './useTrackerRows';
 
 interface LibrarySource extends PillOption {
-  /** The pane is expensive, so it first renders after the animation of the pills. */
+  /** Whether the pane is expensive to render. Its first render then waits for the end of the pills' animation. */
   isHeavy: boolean;
   renderPane(active: boolean): ReactNode;
 }

@@ -59,7 +59,7 @@ function useServerPane({ entry, signedIn }: LinkedServer, active: boolean) {
     void loadWanted();
   }, [active, wanted]);
   useEffect(() => progressNotices.add((id) => id === entry.id && void pane.reloadInProgress()), [pane, entry.id]);
-  // Home keeps polling an offline server, so this pane learns when it is back.
+  // Reloads once an offline server is reachable again, which Home detects by polling.
   const noteOnline = useEffectEvent((id: string) => {
     const { status, isLoading } = pane.store.getState();
     if (id === entry.id && status === 'offline' && !isLoading) void load();

@@ -22,8 +22,8 @@ function seenEpisodes(imdbId: string, { history, watchedIndex }: LibraryState): 
 }
 
 /**
- * Marks a series and its episodes. If those aren't known yet, the series is marked at once and they follow after
- * loading. Rejects, and removes the mark, if loading fails or the backend refuses.
+ * Marks a series and its episodes. If the episodes aren't known yet, marks the series at once, and the episodes after
+ * loading them. Rejects, and removes the mark, if loading fails or the backend refuses.
  */
 export async function markSeriesFromLibrary(
   { library, profileId, knownEpisodes, loadEpisodes }: SeriesMarkServices,

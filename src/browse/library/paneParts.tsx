@@ -191,7 +191,8 @@ export function LibraryRowsSkeleton({ label }: { label: string }) {
 
 const styles = StyleSheet.create({
   whole: { flex: 1 },
-  // Starts just below the top of its fading edge. At a fraction of a pixel, a line of a card would show above that.
+  // Starts one unit below the top of `SnowListEdge`, which covers its upper edge. If both started at the same fraction
+  // of a pixel, a thin line of the cards would show above the cover.
   scroller: { marginTop: 1 },
   grown: { flexGrow: 1 },
   heading: { paddingHorizontal: 16, paddingVertical: 12, gap: 6 },

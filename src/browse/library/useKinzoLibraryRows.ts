@@ -43,7 +43,10 @@ function useLibraryOrderSources(): OrderSources {
 
 const loaderOf = ({ status, loadLibrary }: TrackerState) => (status?.connected ? loadLibrary : null);
 
-/** The trackers' stores drop their lists as soon as the profile changes, so these always belong to the active one. */
+/**
+ * The active profile's titles from trackers, stored across restarts. The lists always belong to that profile, since the
+ * trackers' stores drop them as soon as it changes.
+ */
 function useKnownTitles(): KnownTitles {
   const key = useProfiles(({ activeProfile }) => activeProfile && `library_known_titles_${activeProfile.id}`);
   const simkl = useSimkl((state) => state.items);

@@ -39,7 +39,7 @@ export function parseDay(date: string): { weekday: number; day: number; month: s
 export const dayLabel = (date: string): string =>
   parseDay(date) ? dateText(date, { hasWeekday: true, hasYear: false }) : date;
 
-/** The first one, if several are equal. */
+/** The day with the most watch time, or the first of several. */
 export const bestDay = (days: readonly DayActivity[]): DayActivity | undefined =>
   days.reduce<DayActivity | undefined>((best, day) => (day.seconds > (best?.seconds ?? 0) ? day : best), undefined);
 

@@ -36,7 +36,7 @@ function filtersOf(browse: CatalogBrowse, place: BrowsePlace): Filter[] {
   }
   if (browse.isGenreSelectable) {
     const options = named(browse.row?.genreOptions ?? []);
-    // Without a choice, a dropdown shows its first option, which can't be picked then. So that one is a prompt.
+    // Until a genre is chosen, the dropdown shows its first option as selected, so that must be a prompt, not a genre.
     if (browse.needsChoice) options.unshift({ id: '', label: browse.hasYears ? t('Pick a year') : t('Pick a genre') });
     if (!browse.isGenreRequired) options.unshift({ id: '', label: browse.hasYears ? allYears : allGenres });
     filters.push({ name: 'genre', options, selectedId: browse.genre, onSelect: browse.chooseGenre, minWidth: 150 });

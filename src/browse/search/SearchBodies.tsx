@@ -45,7 +45,7 @@ function Below({ top, children }: { top: number; children: ReactNode }) {
   );
 }
 
-/** Quick responses show no placeholder. */
+/** A placeholder that only appears if loading takes a while. */
 function Waiting({ shape }: { shape: PosterShape }) {
   return useDelayedFlag(true) ? <TitleGridSkeleton shape={shape} rows={2} /> : null;
 }

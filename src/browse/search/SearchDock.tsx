@@ -22,14 +22,14 @@ interface SearchDockProps {
   children: ReactNode;
 }
 
-/** Separate, so that typing re-renders only the field. */
+/** A component of its own, so that typing re-renders only the field. */
 function SearchField({ search, onLeftEmpty }: { search: Search; onLeftEmpty: () => void }) {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary, primary } = useThemeColors();
   const text = useStore(search.store, (state) => state.text);
   return (
     <TextInput
-      // Focused in the same press, since phone browsers open the keyboard only then.
+      // Phone browsers only open the keyboard if the field gets focus during the press that shows it.
       autoFocus
       role="searchbox"
       aria-label={t('Search movies & shows...')}

@@ -28,7 +28,7 @@ interface BrowseSelection {
   hasYears: boolean;
   /** The catalogue requires a genre, and none is chosen. */
   needsChoice: boolean;
-  /** The year by which loaded titles are filtered, since add-ons do so loosely. */
+  /** The chosen year. Loaded titles are filtered by it again, since add-ons may return other years. */
   year: string;
 }
 

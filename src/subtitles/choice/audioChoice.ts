@@ -63,7 +63,7 @@ export const audioByViewer = (choice: AudioChoice, id: string): AudioChoice => (
   pending: null,
 });
 
-/** Another engine may play tracks that the first one couldn't. The user's own choice stays. */
+/** Makes the automatic choice again after a change of engine, which may support other tracks. */
 export const audioForOtherEngine = (choice: AudioChoice): AudioChoice =>
   choice.byViewer || choice.pending ? choice : { ...choice, pending: 'language' };
 

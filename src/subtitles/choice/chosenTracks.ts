@@ -57,11 +57,14 @@ export function findSavedTrack<Track extends PlayerAudioTrack>(
   return best.find(({ language }) => canonicalSubtitleLanguage(language) === code) ?? best[0];
 }
 
-/** Identical for subtitles of the same kind and source, even for different episodes. */
+/** Identifies a subtitle's source and kind, which are the same for all episodes of a series. */
 export const fileKindOf = ({ sourceAddonId, hearing_impaired }: OnlineSubtitle): string =>
   hearing_impaired ? `${sourceAddonId} HI` : sourceAddonId;
 
-/** For another episode, which has other files. The exact language comes first, then a file like the chosen one. */
+/**
+ * Finds a subtitle in the saved language for another episode, which has other files. Prefers the exact language, then a
+ * file of the same source and kind as the chosen one.
+ */
 export function findSavedLanguage(
   files: readonly OnlineSubtitle[],
   language: string,

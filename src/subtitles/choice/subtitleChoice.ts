@@ -74,7 +74,7 @@ function findSaved(
     if (track) return { kind: 'embedded', id: track.id };
     if (/^\d+$/.test(saved)) return undefined;
   }
-  // Another episode only gets the language. Older versions stored it without the prefix.
+  // For another episode, `saved` only names the language. Older versions stored that without "addon:".
   const key = saved.replace(/^addon:/, '');
   const entry = entries.find(({ id }) => id === saved || id === key) ?? lookup.file(choosable, key);
   return entry && { kind: 'online', entry };

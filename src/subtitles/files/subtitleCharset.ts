@@ -78,8 +78,8 @@ function utf16Without(bytes: Uint8Array): string | undefined {
 const isUtf8 = (decoded: DecodedSubtitle) => unreadable(decoded) * 10 <= count(decoded.text, /[\u0080-\uFFFC]+/g);
 
 /**
- * A byte-order mark decides. Otherwise, text that reads as UTF-16 or UTF-8 is that, apart from a few stray bytes.
- * Anything else is in one of the language's common code pages.
+ * Decodes by the byte-order mark, if there is one. Otherwise detects UTF-16 and UTF-8, even with a few invalid bytes,
+ * and tries the language's common code pages last.
  */
 export function* decodeSubtitleBytes(bytes: Uint8Array, language = ''): Work<DecodedSubtitle> {
   const marked = MARKS.find(([, mark]) => mark.every((byte, at) => bytes[at] === byte))?.[0] ?? utf16Without(bytes);

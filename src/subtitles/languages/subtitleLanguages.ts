@@ -14,7 +14,7 @@ export interface SubtitleLanguage {
   family?: string;
 }
 
-/** If two rows share a name, the earlier one gets it. */
+/** If two rows share a name, a look-up by that name finds the first one. */
 export const SUBTITLE_LANGUAGES: readonly SubtitleLanguage[] = [
   { code: 'abk', iso1: 'ab', name: 'Abkhazian', nativeName: 'Аҧсуа' },
   { code: 'afr', iso1: 'af', name: 'Afrikaans', nativeName: 'Afrikaans' },

@@ -73,7 +73,7 @@ export async function probeMkvCues(
     if (length > bytes.length) return null;
     return (await runInSlices(parseMkvCues(bytes, cues, findMkvTimecodeScale(head, segment)))).result;
   } catch {
-    // Only the alignment of subtitles needs the index.
+    // The video plays without the index, which only helps to choose and align subtitles.
     return null;
   }
 }

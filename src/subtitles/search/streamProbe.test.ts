@@ -62,7 +62,7 @@ const point = (time: number, track: number, duration?: number) =>
     element('b7', element('f7', number(track)), ...(duration ? [element('b2', number(duration))] : [])),
   );
 
-/** A segment of unknown size, whose index comes after the pictures. */
+/** A segment of unknown size, whose index comes after the video data. */
 function matroska(points: Uint8Array[]) {
   const contents = (at: number) =>
     element('114d9b74', element('4dbb', element('53ab', hex('1c53bb6b')), element('53ac', number(at))));

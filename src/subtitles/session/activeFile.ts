@@ -50,7 +50,7 @@ export function createActiveFile({ clock, load, timingMemory, reportTiming }: Tr
       if (offset === 0) return false;
       return active?.correction.ms === Math.round(offset * 1000) ? active.correction.byHand : undefined;
     },
-    /** Only for corrections by the user: another subtitle's offset of 0 isn't one. */
+    /** Call this only for corrections by the user, not when a new subtitle resets the offset to 0. */
     noteCorrection(seconds: number, isAligned: boolean): void {
       if (!active) return;
       const ms = Math.round(seconds * 1000);

@@ -36,7 +36,7 @@ import { usePhoneSubtitle } from './usePhoneSubtitle';
 
 const WIDEST_COLUMN = 760;
 const BACK_SIZE = 40;
-/** Share of the window's height. The preview stays visible while the rest scrolls. */
+/** Maximum height of the preview as a share of the window's, since it stays visible while the rest scrolls. */
 const HIGHEST_PREVIEW = 0.4;
 
 /** Settings for the look of subtitles, with a preview in the shape of the player. */

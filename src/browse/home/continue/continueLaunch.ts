@@ -77,7 +77,7 @@ export function continueTarget(
     return { route: 'Player', params: { ...ofPlayer, ...ofFile, uri, videoType: 'progressive' }, isRemembered: false };
   }
 
-  // A file URL without a saved copy is of a deleted download, or of another device's.
+  // Without a saved copy here, a file URL points to a deleted download or to a file on another device.
   const streamUrl = entry.streamUrl?.startsWith('file://') ? undefined : entry.streamUrl;
   if (streamUrl && !isNextUp) {
     const recoverWithSourceHints = isReleaseKnown(entry);
@@ -86,7 +86,7 @@ export function continueTarget(
     return { route: 'Player', params: { ...ofPlayer, ...ofStream, uri: streamUrl }, isRemembered: true };
   }
 
-  // The next episode is another file, and a subtitle chosen or adjusted for one episode is wrong for the next.
+  // The next episode only keeps the audio choice: its file is another one, and needs its own subtitle and offset.
   const carriedOver = isNextUp ? { initialAudioTrackId: entry.audioTrackId } : { ...source, ...tracks };
   const launch = sourcesLaunch(entry, !!streamUrl);
   const ofStreams = omitNullish({ title: title || null, episodeId, poster, resumeTime, ...carriedOver, launch });

@@ -10,7 +10,7 @@ const HERO_ART_MIN_RATING = 5;
 export const HERO_ART_MAX_ENTRIES = 300;
 const DAY = 24 * 60 * 60 * 1000;
 export const HERO_ART_TTL_MS = 30 * DAY;
-/** Shorter, since a title without a usable poster may get one. */
+/** Cache lifetime for "no usable poster". Shorter, since the title may get one. */
 export const HERO_ART_NONE_TTL_MS = 7 * DAY;
 const HERO_ART_STORE_KEY = 'hero_art_v1';
 /** Aspect ratio (width / height) below which a poster fills the area better than a backdrop. */
