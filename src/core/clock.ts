@@ -18,7 +18,7 @@ export const systemClock: Clock = {
 export const wait = (clock: Clock, ms: number): Promise<void> =>
   new Promise((resolve) => void clock.after(ms, resolve));
 
-/** In milliseconds. Changes of the system time don't affect it. */
+/** Milliseconds since the page was opened. Unlike `Date.now()`, unaffected by changes of the system time. */
 export const monotonicNow = (): number => performance.now();
 
 /** For durations, not for dates. */

@@ -1,6 +1,6 @@
 import type { KeyValueStorage } from './storage';
 
-/** Enough parts that each of them is written quickly, even for 20,000 titles, and few enough to read at every start. */
+/** Enough for each part to be small and quickly written, even with 20,000 titles. All parts are read at every start. */
 const PARTS = 256;
 
 /**

@@ -5,7 +5,7 @@ export interface SettingsSyncEvent {
   type: 'changed';
   /** The account's current settings, if the message contained them. */
   values: Readonly<Record<string, unknown>> | null;
-  /** `values` are at least as recent as this time of `monotonicClock`. */
+  /** When `values` were requested, by `monotonicClock`. */
   askedAt: number;
 }
 export type ProfileSyncEvent = { type: 'changed' } | { type: 'deleted'; id: string };

@@ -36,7 +36,7 @@ export const useToday = (): string => useSyncExternalStore(watchDay, () => local
 
 const timeZone = (): string => new Intl.DateTimeFormat().resolvedOptions().timeZone;
 
-/** In another time zone, releases may fall on other days. */
+/** The device's time zone. The component renders again when it changes, since releases may then fall on other days. */
 export const useTimeZone = (): string => useSyncExternalStore(watchDay, timeZone);
 
 /** Calls `onReturn` in a visible app: on a new day, in a new time zone, or if it wasn't visible for an hour. */

@@ -3,8 +3,8 @@ import { getLocale, isEnglishLike } from './localeState';
 const JANUARY_4_2026_SUNDAY = 4;
 
 /**
- * Short month or weekday names, as a list that is always read in the current language. So constants of a module follow
- * a later change of language. `offset` is 1 for weekdays that start on Monday.
+ * Returns a list of short month or weekday names. Its items are always in the current language, even if the list is a
+ * module's constant and the language changes later. `offset` is 1 for weekdays that start on Monday.
  */
 export function localNames(kind: 'month' | 'weekday', english: readonly string[], offset = 0): readonly string[] {
   const byLocale = new Map<string, readonly string[]>();

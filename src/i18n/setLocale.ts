@@ -23,7 +23,7 @@ function loadCatalog(code: string): MessageCatalog | undefined {
   }
 }
 
-/** Returns the language that is then in use: the old one if the new one's catalogue isn't available. */
+/** Changes the language, unless its catalogue isn't available. Returns the language that is now in use. */
 export function setLocale(code: string): string {
   const target = isEnabledLocale(code) ? code : DEFAULT_LOCALE;
   if (target === getLocale()) return target;

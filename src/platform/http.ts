@@ -53,14 +53,14 @@ export class HttpFailure extends Error {
   constructor(
     readonly kind: HttpFailureKind,
     message: string,
-    /** For "network": "dns", "refused", "reset", "tls", "timeout", "address", "redirects" or "unknown". */
+    /** If `kind` is "network": "dns", "refused", "reset", "tls", "timeout", "address", "redirects" or "unknown". */
     readonly reason = 'unknown',
   ) {
     super(message);
   }
 }
 
-/** The timeout only restarts after this many bytes: even the slowest connection is faster. */
+/** The timeout restarts each time this many bytes have arrived, which even a very slow connection achieves. */
 const MIN_BYTES = 512;
 
 export type HttpFunction = (request: HttpRequest) => Promise<HttpResponse>;

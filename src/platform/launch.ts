@@ -3,7 +3,7 @@ import type { SettingName } from './settingNames';
 import { createListeners, type Unsubscribe } from './subscription';
 
 interface Launch {
-  /** Path under which the companion responds. Contains its secret. */
+  /** Path prefix of the companion's endpoints. Contains its secret. */
   device: string;
   /** Further origins of the companion, since a browser opens only six connections to each. */
   lanes: string[];
@@ -42,7 +42,7 @@ function setOnline(next: boolean): void {
   onlineChanged.emit(next);
 }
 
-/** As of the last request. */
+/** Whether the companion responded to the last request. */
 export const isCompanionOnline = (): boolean => isOnline;
 
 /** Checks whether the companion is running, and updates `isCompanionOnline`. */

@@ -30,7 +30,7 @@ export function createCrashReports(sender: ReportSender, services: TelemetryServ
       try {
         reportUncaught(error);
       } catch {
-        // An error in this handler would be reported as the next one.
+        // Ignored, since an error thrown here would itself be reported as uncaught, and so on.
       }
     });
   }

@@ -13,7 +13,7 @@ import type { TelemetryCategory, TelemetryServices } from './telemetryTypes';
 const MAX_OPERATIONS = 20;
 const MAX_FRIENDS_REPORTS = 30;
 
-/** Reports failed requests. The limits apply to one run. */
+/** Reports failed requests, up to a limit for each run of the app. */
 export function createOperationReports({ isDisabled, reportError }: ReportSender, { readNetwork }: TelemetryServices) {
   const operations = createReportGate(MAX_OPERATIONS);
   let friendsReports = 0;

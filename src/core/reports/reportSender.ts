@@ -17,7 +17,7 @@ import {
 const VERSION_RECORD_KEY = 'telemetry_version_record';
 const MAX_MUTED_CHARS = 1500;
 
-/** Keeps developers' failures out of the reports from real users. */
+/** Whether reports are only logged: those of a development build don't belong among the reports of real users. */
 function telemetryMuted(
   isDevelopmentBuild: boolean,
   isDebugBuild: boolean,

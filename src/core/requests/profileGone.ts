@@ -4,7 +4,7 @@ import { pathOf } from './accountPaths';
 
 const MESSAGE_KEY = 'api.errors.profileNotFound';
 
-/** The message may be translated, the key never is. */
+/** Checks the message and its key, since the message may be translated. */
 export function isProfileNotFound(status: number | undefined, body: unknown): boolean {
   if (status !== 404 || !body) return false;
   const text = typeof body === 'string' ? body : JSON.stringify(body);

@@ -110,7 +110,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
       if (refreshToken) endSession(refreshToken);
     },
 
-    /** Returns whether the backend confirmed it. If not, only this device is signed out. */
+    /** Signs out on all devices. If the backend doesn't confirm that, returns false: only this device is signed out. */
     async logoutAll(): Promise<boolean> {
       let isConfirmed = false;
       try {

@@ -23,7 +23,7 @@ export interface AuthState {
   user: AccountUser | null;
   isAuthenticated: boolean;
   isGuest: boolean;
-  /** Until `connect` is called. */
+  /** True until `connect` is called. */
   isLoading: boolean;
   /** Loads the account, and signs out if its session has ended. */
   checkAccount(): void;
@@ -40,7 +40,7 @@ export interface AuthState {
   login(credentials: Credentials, agreesToReplace?: () => Promise<boolean>): Promise<AccountUser>;
   register(details: Registration): Promise<AccountUser>;
   logout(): Promise<void>;
-  /** Returns whether the backend confirmed it. If not, only this device is signed out. */
+  /** Signs out on all devices. If the backend doesn't confirm that, returns false: only this device is signed out. */
   logoutAll(): Promise<boolean>;
   deleteAccount(password: string): Promise<void>;
   verifyEmail(code: string): Promise<void>;
@@ -58,7 +58,7 @@ interface AuthStoreServices extends BackendTaskServices {
 type Ending = Partial<Pick<AuthState, 'wasSessionEnded' | 'wasAccountDeleted'>>;
 type CreatedAccount = Pick<Registration, 'email' | 'username'> & { password?: string; isByGuest?: boolean };
 
-/** Isn't deleted with the user's data, so that a later sign-up can reuse the address and username. */
+/** This key isn't deleted with the user's data, so that a later sign-up can reuse the address and username. */
 const CREATED_ACCOUNT_KEY = 'madeAccount';
 
 const isSameName = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
@@ -191,7 +191,7 @@ export function createAuthStore(services: AuthStoreServices) {
   async function signOut<Result>(operation: () => Promise<Result>, ending: Ending = {}): Promise<Result> {
     const { wasSessionEnded } = ending;
     const { user } = store.getState();
-    // Signing in again lifts the kid limits, which a deleted account can't do.
+    // Kid limits stay until the same user signs in again, which is impossible for a deleted account.
     const isKidLimited = wasSessionEnded && !auth.isAccountGone();
     const result = await changeAccount(operation);
     if (isKidLimited && user) keepKidLimits(storage, user.id);

@@ -5,9 +5,9 @@ import { ACTIVE_IS_KID_KEY, HAS_NO_PIN_KEY } from './userScopedKeys';
 const ENDED_KID_SESSION_KEY = 'endedKidSessionOf';
 
 /**
- * Signing out of a kid's profile takes the parental PIN, but a session may also be ended elsewhere. The kid's limits
- * outlast it, so that continuing as a guest doesn't lift them. Signing in to the same account again starts in kid
- * mode, where other profiles need the PIN.
+ * Signing out of a kid's profile requires the parental PIN, but another device can end the session without it. The
+ * kid's limits then stay, so that continuing as a guest doesn't lift them. Signing in to the same account again starts
+ * in kid mode, where other profiles need the PIN.
  */
 export function keepKidLimits(storage: KeyValueStorage, userId: string): void {
   const isGuarded = storage.getItem(ACTIVE_IS_KID_KEY) === 'true' && !storage.getItem(HAS_NO_PIN_KEY);
@@ -16,7 +16,7 @@ export function keepKidLimits(storage: KeyValueStorage, userId: string): void {
 
 export const hasGuestKidLimits = (storage: KeyValueStorage): boolean => storage.getItem(ENDED_KID_SESSION_KEY) !== null;
 
-/** Called after each sign-in. */
+/** Call this after each sign-in. Ends the guest's kid limits, and returns the same user to kid mode. */
 export function passOnKidLimits(storage: KeyValueStorage, userId: string): void {
   const endedFor = storage.getItem(ENDED_KID_SESSION_KEY);
   if (endedFor === null) return;

@@ -47,7 +47,7 @@ async function separateBackends(device: KeyValueStore, secrets: SecureStore, bas
   const addressKeys = () => device.keys().filter((key) => key.endsWith(ADDRESS_KEY));
   const addresses = addressKeys().flatMap((key) => device.getString(key) ?? []);
   const latest = device.getString(ADDRESS_KEY);
-  // The port of Kinzo's own backend may have changed.
+  // Any address on this computer may be that of Kinzo's own backend, whose port may have changed.
   const mayBeOwn = (address: string) => isOnThisComputer(address) && !(prefix && address === baseURL);
   const own = addresses.find((address) => !prefix && address === baseURL) ?? addresses.find(mayBeOwn);
   if (latest !== own) {

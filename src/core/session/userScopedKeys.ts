@@ -84,7 +84,7 @@ export function clearUserScopedStorage(storage: KeyValueStorage, keepGuestData =
   if (isReportingOff) keepReportingOff(storage);
 }
 
-/** `to` is the storage of another backend. */
+/** Copies a guest's data to the storage of another backend. */
 export function copyGuestData(from: KeyValueStorage, to: KeyValueStorage): void {
   for (const key of from.getAllKeys().filter(isOfGuest)) to.setItem(key, from.getItem(key) ?? '');
 }
@@ -125,7 +125,7 @@ export function hasUnsentOfOthers(storage: KeyValueStorage, email?: string): boo
   return owner !== null && (!email || (owner.email ?? email).toLowerCase() !== email.toLowerCase());
 }
 
-/** Returns whether the stored data is this user's, who has now signed in. */
+/** Call this when `userId` signs in. Returns whether the waiting changes are this user's; they then no longer wait. */
 export function takeUnsentChanges(storage: KeyValueStorage, userId: string): boolean {
   const isTheirs = ownerOfUnsent(storage)?.id === userId;
   if (isTheirs) storage.removeItem(WAITING_FOR_KEY);
@@ -136,7 +136,7 @@ export function takeUnsentChanges(storage: KeyValueStorage, userId: string): boo
 const keepReportingOff = (storage: KeyValueStorage) =>
   storage.setJSON(settingsKey(null), { ...DEFAULT_SETTINGS, errorReportingEnabled: false });
 
-/** If no profile has a choice, the one from before the last sign-out applies. */
+/** Whether error reporting is off. If no profile has a choice, the one from before the last sign-out applies. */
 function hasReportingOff(storage: KeyValueStorage): boolean {
   const choiceOf = (key: string) => asRecord(storage.getJSON(key)).errorReportingEnabled;
   const keys = storage.getAllKeys().filter((key) => key.startsWith('settings_'));

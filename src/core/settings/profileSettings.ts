@@ -131,7 +131,7 @@ export const DEFAULT_SETTINGS = Object.fromEntries(
   entries.flatMap(([name, { initial }]) => (initial === undefined ? [] : [[name, initial]])),
 ) as Readonly<InitialSettings>;
 
-/** Includes two settings of earlier versions. */
+/** Settings that aren't synced. The first two are from earlier versions. */
 const DEVICE_ONLY = new Set([
   'seekPreviews',
   'seekPreviewsOnMobileData',

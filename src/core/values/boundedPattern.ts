@@ -80,7 +80,7 @@ function isFound(whole: Part, text: string): boolean {
       case 'anchor':
         return from & placesOf(part.pattern, text);
       case 'look': {
-        // A lookahead holds at the positions that its part reaches when it is followed backwards from everywhere.
+        // A lookahead holds wherever a match of its part can start. Matching backwards from all positions finds these.
         const found = looks.get(part) ?? follow(part.part, everywhere, !part.isBehind);
         looks.set(part, found);
         return from & (part.isNegative ? ~found : found);

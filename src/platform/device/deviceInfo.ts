@@ -31,7 +31,7 @@ export const deviceInfo: DeviceInfo = {
 };
 
 async function readAgent(agent: UserAgentData): Promise<void> {
-  // Browsers include a made-up brand.
+  // The list also contains a made-up brand, such as "Not A Brand".
   const brand = agent.brands.find((one) => !/not.?a.?brand/i.test(one.brand.replace(/\W/g, '')))?.brand;
   deviceInfo.model = `${brand ?? 'Browser'} on ${agent.platform}`;
   deviceInfo.osVersion = agent.platform;
@@ -41,7 +41,7 @@ async function readAgent(agent: UserAgentData): Promise<void> {
 }
 
 const agent = (browser as { userAgentData?: UserAgentData }).userAgentData;
-// If the browser refuses, both values stay as they are.
+// If the browser refuses to give details, the less precise values from `readAgent` stay.
 if (agent) readAgent(agent).catch(() => {});
 
 const TIMES_KEY = 'device.installTimes';

@@ -24,21 +24,20 @@ function enter(): void {
 }
 
 /**
- * Detects that the user has chosen to leave full screen. Escape does so without a key event. Two cases don't count: on
- * a phone, the swipe that shows the system bars also leaves full screen, and so does switching tabs, which takes the
- * focus first.
+ * Detects that the user has chosen to leave full screen, for example with Escape, for which there is no key event. Two
+ * other causes don't count: switching tabs, and on a phone the swipe that shows the system bars.
  */
 function onChange(): void {
   if (!document.fullscreenElement && hasFinePointer() && document.hasFocus()) isInWindow = true;
 }
 
 /**
- * In the capture phase, since controls stop the propagation of clicks. Deferred, so that a click that closes the player
- * is handled first.
+ * Registered for the capture phase, since controls stop the propagation of clicks. The timeout lets a click that closes
+ * the player take effect first.
  */
 const onClick = () => setTimeout(enter);
 
-/** Full screen, as the counterpart of hiding a phone's system bars. */
+/** During playback a phone hides its system bars. A browser enters full screen instead. */
 export const systemUi: SystemUi = {
   setPlayerImmersive(on) {
     if (on === isWanted) return;

@@ -11,7 +11,7 @@ export function setRightToLeft(rightToLeft: boolean): void {
   if (typeof document !== 'undefined') document.documentElement.dir = rightToLeft ? 'rtl' : 'ltr';
 }
 
-/** Used by screen readers, spell checkers and `text-transform`. */
+/** Sets the page's language for screen readers, spell checkers and `text-transform`. */
 export function setPageLanguage(tag: string): void {
   if (typeof document !== 'undefined') document.documentElement.lang = tag;
 }

@@ -22,9 +22,9 @@ export interface NativeModules {
   };
   KinzoSystemUi?: {
     setPlayerImmersive(on: boolean): void;
-    /** Only where the user can leave full screen manually. */
+    /** Missing on devices where the player always fills the screen. */
     toggleFullScreen?(): void;
-    /** Pixels not included in the safe area. */
+    /** The part of the system's navigation bar that the safe area doesn't include, in pixels. */
     getBottomNavigationInset?(): number;
   };
   KinzoAppIcon?: {

@@ -17,7 +17,7 @@ type Orientation = 'portrait' | 'landscape' | 'free';
 
 let requested: Orientation = 'free';
 
-/** Never rejects, since desktops can't rotate, and phones only in full screen. */
+/** Does nothing where the orientation can't be locked: on desktops, and on phones outside full screen. */
 export async function requestOrientation(next: Orientation): Promise<void> {
   requested = next;
   const orientation = typeof screen === 'undefined' ? undefined : screen.orientation;

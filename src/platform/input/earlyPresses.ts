@@ -18,7 +18,7 @@ let last = { control: null as Element | null, text: null as string | null, x: 0,
 let isFinger = false;
 let isSecond = false;
 let isIgnored = false;
-/** See `keepNextPress`. */
+/** The control that was passed to `keepNextPress`. */
 let moved: HTMLElement | undefined;
 
 const hasChanged = () =>
@@ -73,14 +73,14 @@ if (typeof document !== 'undefined') {
   addEventListener('keydown', onKeyDown, { capture: true });
 }
 
-/** For a control that moves away when it is pressed: the next press at the same place goes to it too. */
+/** Call this when a pressed control has moved away. If the next press is at the same place, it clicks `control` too. */
 export function keepNextPress(control: unknown): void {
   moved = control ? elementOf(control) : undefined;
 }
 
 /**
- * For a view that may appear or move without user action: its controls ignore presses for a moment, which were meant
- * for what was there before.
+ * Call this when a view appears or moves without user action. Its controls ignore presses for a moment, since the user
+ * may have aimed at what was there before.
  */
 export function ignoreEarlyPresses(view: unknown): void {
   const { dataset } = elementOf(view);

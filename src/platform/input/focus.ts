@@ -17,10 +17,10 @@ function withAncestors(control: Element | null): HTMLElement[] {
   return [control, ...withAncestors(control.parentElement)];
 }
 
-/** Open surfaces, newest last. The last one has the keyboard. */
+/** Open surfaces, such as sheets and dialogs, newest last. The last one has the keyboard focus. */
 const holds: Hold[] = [];
 
-/** Remembered because disabling the focused control moves the focus to the body. */
+/** Needed because disabling the focused control moves the focus to the body. */
 let lastFocused: Element | undefined;
 
 /** Keeps Tab inside a surface. Returns false if the browser's default already moves to the right control. */
@@ -38,7 +38,7 @@ function wrapTab(surface: HTMLElement, focused: Element, isBackwards: boolean): 
   return true;
 }
 
-/** Default key handling of every screen, unless a control has handled the key. */
+/** Moves the focus or scrolls, unless a control has already handled the key. */
 function onKeyDown(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
   const surface = holds.at(-1)?.surface;
@@ -176,12 +176,12 @@ export const isReachedByKeyboard = (target: unknown): target is Element =>
 export const holdsKeyboardFocus = (view: unknown): boolean =>
   view instanceof Element && isReachedByKeyboard(document.activeElement) && view.contains(document.activeElement);
 
-/** Scrolls the focused element fully into view: browsers leave one that is cut off at the side as it is. */
+/** Scrolls an element with keyboard focus fully into view. Browsers don't if it is only cut off at the side. */
 export function revealFocused(target: unknown): void {
   if (isReachedByKeyboard(target)) target.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 }
 
-/** The row's current scroll offset from its start. Its scroll events arrive one frame later. */
+/** The row's current scroll offset from its start, which scroll events report one frame late. */
 export function horizontalOffsetOf(scroller: unknown): number {
   return scroller instanceof Element ? Math.abs(scroller.scrollLeft) : 0;
 }

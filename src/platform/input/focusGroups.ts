@@ -15,7 +15,7 @@ const KINDS: readonly GroupKind[] = [
   { group: '[data-focus-row]', item: 'button, [role=button], a[href]', wraps: false, isAlsoVertical: false },
 ];
 
-/** View props that make the buttons in a row of cards or chips such a group. */
+/** View props for a row of cards or chips, whose buttons then are a single Tab stop. */
 export const FOCUS_ROW: object = { dataSet: { focusRow: '' } };
 
 /** The last focused item of each group. */

@@ -1,7 +1,7 @@
 import { listAround, scrolls } from './lists';
 
 const LINE = 48;
-/** Pages overlap a little, also because the tab bar covers the bottom. */
+/** Page Down scrolls by this share of the list's height. Less than 1, since the tab bar covers the bottom. */
 const PAGE_SHARE = 0.8;
 const USES_ALL_KEYS = 'input, textarea, select, [contenteditable=true], [role=slider], [role=menu] *, [role=listbox] *';
 

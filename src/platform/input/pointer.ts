@@ -2,7 +2,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 
 const query = typeof matchMedia === 'undefined' ? null : matchMedia('(hover: hover) and (pointer: fine)');
 
-/** Whether there is a mouse or a trackpad, for which pull and swipe gestures need a button. */
+/** Whether there is a mouse or a trackpad. Pull and swipe gestures then need a button as an alternative. */
 export const hasFinePointer = (): boolean => query?.matches ?? false;
 
 /** Calls `listener` when a mouse moves with no button held. Touches are ignored. */
@@ -23,7 +23,7 @@ export function hidePointer(hidden: boolean): void {
   document.documentElement.classList.toggle('no-pointer', hidden);
 }
 
-/** For the end of a drag: a control that moved with the mouse would be clicked by the release. */
+/** Call this at the end of a drag. Releasing the mouse would otherwise click the control that moved with it. */
 export function ignoreClickOfRelease(): void {
   const refuse = (event: Event) => {
     event.preventDefault();

@@ -2,8 +2,8 @@ import type { Unsubscribe } from '#/platform/subscription';
 import { listAround } from './lists';
 
 /**
- * A scrollable list inside a draggable view gets every touch, even where it can't scroll that way. This leaves to the
- * view pulls down from the top of a list, and all touches of a list too short to scroll.
+ * Lets the user drag a view by a list inside it: by pulling down while the list is at its top, or in any direction if
+ * the list is too short to scroll. Otherwise the browser would use these touches for scrolling.
  */
 export function keepPullsFromLists(view: unknown): Unsubscribe {
   if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};

@@ -3,7 +3,7 @@ import { View } from 'react-native';
 interface PictureColumn {
   address: string;
   left: number;
-  /** Vertical offset of a copy. The space above it shows the end of another one. */
+  /** Vertical position of one copy. Further copies fill the column above and below it. */
   start: number;
 }
 

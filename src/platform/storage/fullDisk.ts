@@ -4,7 +4,7 @@ const RETRY_MS = 5000;
 /** One promise for each store with unsaved changes. */
 const waits = new Set<Promise<void>>();
 
-/** On a full disk, Chromium can't even open a database for reading. */
+/** Whether `failure` means a full disk. In Chromium, even opening a database for reading then fails. */
 export const isDiskFull = (failure: unknown): boolean =>
   failure instanceof DOMException && failure.name === 'QuotaExceededError';
 

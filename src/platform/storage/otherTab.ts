@@ -4,15 +4,15 @@ const LOCK = 'kinzo-store';
 const TIMEOUT_MS = 3000;
 
 /**
- * Messages between tabs. One asks for the app with "wanted", and the tab that runs the app replies "saving" and closes
- * it once everything is saved. While that tab hosts a watch party, it replies "hosting" and only closes the app on
- * "insisted".
+ * Messages between tabs. A tab that wants to run the app sends "wanted". The tab that runs it replies "saving", and
+ * stops the app once everything is saved. If that tab hosts a watch party, it replies "hosting" instead, and only stops
+ * the app after "insisted".
  */
 type Message = 'wanted' | 'insisted' | 'saving' | 'hosting';
 
 let hostsParty = false;
 
-/** Opening a link in another tab must not end the watch party for its guests. */
+/** While this tab hosts a watch party, opening a link in another tab doesn't stop the app here. */
 export function setHostsParty(hosts: boolean): void {
   hostsParty = hosts;
 }

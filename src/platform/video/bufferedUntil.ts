@@ -1,9 +1,9 @@
 const SLACK_S = 0.5;
 
 /**
- * How far a film is buffered from `position` on. For a file that the browser plays by itself, it estimates `buffered`
- * from the loaded bytes, as if every second had the same size. After a seek, the loaded range may then seem to be
- * minutes away from `position`. If the film `playsOn` there, the nearest range is the right one.
+ * How far a film is buffered from `position` on. For a plain file, browsers only estimate `buffered` from the loaded
+ * bytes, as if every second had the same size. After a seek, the loaded range may therefore seem to be minutes away
+ * from `position`. If the film `playsOn` there, the nearest range is the right one.
  */
 export function bufferedUntil(
   buffered: Pick<TimeRanges, 'length' | 'start' | 'end'>,

@@ -7,8 +7,8 @@ export type Engine = 'exo' | 'mpv';
 const SERVERS = ['cloudflare', 'openresty', 'nginx', 'apache', 'caddy', 'envoy', 'gws'];
 
 /**
- * The app classifies failures by searching their whole text. If the host isn't to blame, these would be mistaken for an
- * HTTP status, a lost connection or a missing decoder.
+ * The app classifies a failure by searching its whole text. In a field such as the content type, these words would be
+ * mistaken for an HTTP status, a lost connection or a missing decoder.
  */
 const MISLEADING =
   /403|404|410|451|500|502|503|network|connection|dns|ssl|tls|certificate|codec|decoder|drm|timeout|gone/i;
@@ -36,7 +36,7 @@ function evidence({ bytes, firstByteMs, failure, contentType }: FilmTraffic): Pa
   };
 }
 
-/** The message of a film that could not be opened, with the second engine's prefix. */
+/** The error message for a film that can't be opened. The app expects a prefix from the "mpv" engine. */
 function opening(engine: Engine, text: string): string {
   return engine === 'mpv' ? `libmpv could not open this source: ${text}` : text;
 }
@@ -54,7 +54,7 @@ const CAUSES: Record<NonNullable<FilmFailure['cause']>, { code: string; kind: st
   unknown: { code: 'ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', kind: 'net', text: 'connection failed' },
 };
 
-/** The failure for which the film's host is to blame: an error status or no response. Null if it isn't. */
+/** Returns a failure if the film's host sent an error status or no response, else null. */
 export function hostFailure(engine: Engine, traffic: FilmTraffic): VideoFailure | null {
   const { failure } = traffic;
   // A server on this computer that needs ffmpeg for its films responds with this status if there is none.

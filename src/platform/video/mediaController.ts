@@ -15,9 +15,9 @@ const END_IN_SIGHT_S = 5;
 /** State that is reset for every source. Times are in seconds of the film. */
 const filmState = (film: OpenFilm | null, startAt: number | null) => ({
   film,
-  /** The film's start on the element's clock. */
+  /** The element's `currentTime` at the film's start. */
   origin: 0,
-  /** The film's time until the element has loaded. Meanwhile the last frame is shown. */
+  /** The position that `now` returns until the element has loaded. Meanwhile the last frame is shown. */
   pendingStart: startAt,
   isLoaded: false,
   /** The source was left or has failed. No more events are sent for it. */
@@ -27,7 +27,7 @@ const filmState = (film: OpenFilm | null, startAt: number | null) => ({
   pictureEnd: 0,
   /** The last playback position. The element's own may jump to the duration when it runs out of media. */
   reached: 0,
-  /** Target of the last `skipTo`, on the element's clock. */
+  /** The `currentTime` that `skipTo` last set. */
   skippedTo: null as number | null,
   isSoundChecked: false,
   hasFrame: false,
@@ -47,7 +47,7 @@ const filmState = (film: OpenFilm | null, startAt: number | null) => ({
 export interface MediaController {
   readonly element: HTMLVideoElement;
   props: VideoProps;
-  /** The film's start on the element's clock. Above 0 only for live streams. */
+  /** The element's `currentTime` at the film's start. Above 0 only for live streams. */
   origin: number;
   /** The current position in the film, in seconds. */
   now(): number;
@@ -66,7 +66,7 @@ export interface MediaController {
   failed(error: VideoFailure): void;
   showCues(cues: CueList | null): void;
   cuesChanged(): void;
-  /** The earliest possible end of a film without a stated duration. If it stops before, it was cut off. */
+  /** The earliest possible end of a film without a stated duration. If playback stops before, the file was cut off. */
   earliestEnd(): number;
   /** Moves the element past a gap in the media, without an `onSeek` event. */
   skipTo(elementTime: number): void;

@@ -13,7 +13,7 @@ export interface VideoPlayer {
   close(): void;
 }
 
-/** If a film fails earlier, the sound output isn't to blame: the film may need to be converted. */
+/** An audio error sooner after the start isn't caused by a lost sound output. The film may need to be converted. */
 const HEARD_AFTER_S = 1;
 
 export function createPlayer(

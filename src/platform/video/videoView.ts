@@ -5,7 +5,7 @@ export interface VideoSource {
   headers?: Record<string, string>;
   /** Whether the headers are for all hosts that a playlist names, and not just for the host of `uri`. */
   sharesHeaders?: boolean;
-  /** Whether it is listed as a film or an episode, and not as a live channel. */
+  /** Whether the source belongs to a film or an episode, not to a live channel. */
   isListedAsFilm?: boolean;
   /**
    * Minimum length. A file without a stated duration that ends earlier was cut off, unless its host has sent a content

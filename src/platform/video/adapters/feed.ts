@@ -22,17 +22,17 @@ const LIVE_SLACK_S = 6;
 
 const LONGEST_FILM_S = 100 * 3600;
 /**
- * A feed starts at least this long before the end of its shortest stream. Otherwise it would contain nothing of that.
+ * A feed starts at least this long before the end of its shortest stream. Otherwise it would lack data of that stream.
  */
 const BEFORE_END_S = 2;
 /** How much later than requested a feed may begin. */
 const LATE_S = 0.4;
 
 interface FeedListener {
-  /** The film is now read from `at` on. */
+  /** A new run reads the film from `at` on. */
   begins(at: number): void;
   message(message: FeedMessage): void;
-  /** The browser has dropped the copied video at the requested time. */
+  /** The copied video begins later than requested, since the browser has dropped its first frames. */
   beginsLate(): void;
   /** The sound starts late, which not every file declares. Firefox can't play anything before it. */
   soundBegins(at: number): void;
@@ -53,6 +53,7 @@ export class Feed {
   private readonly opened: Promise<unknown>;
   private buffer: SourceBuffer | null = null;
   private plan: FeedPlan | null = null;
+  /** Aborts the current run. Each call of `play` starts a new one, which reads the film from another position. */
   private run = new AbortController();
   /** Whether the buffer contains data of the current run, and no other. */
   private isFed = false;
@@ -115,7 +116,7 @@ export class Feed {
       element.currentTime = Math.max(Math.min(time, this.newest()), oldest);
       return;
     }
-    // Data of an earlier run is about to be removed.
+    // Without `isFed`, the buffer contains data of an earlier run, which is about to be removed.
     const isThere =
       this.isFed &&
       Array.from({ length: buffered.length }, (_, index) => index).some(

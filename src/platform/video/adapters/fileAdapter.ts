@@ -24,7 +24,7 @@ import { bestVideo, browserDecodes, hasLateClock, isPlainToBrowser, LATE_SOUND_S
 const PROBE_WAIT_MS = 3000;
 /** A feed that breaks off is restarted, unless the last one broke off within this many seconds of the same position. */
 const RESTART_DISTANCE_S = 10;
-/** A live channel that disconnects earlier than this may send the same data again, like a recording. */
+/** A stream that ends earlier isn't taken for a recording, since a live channel may also repeat its last seconds. */
 const SHORTEST_RECORDING_S = 30;
 
 /**

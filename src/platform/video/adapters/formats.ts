@@ -84,7 +84,7 @@ export const canPlayVideo = (video: FilmVideo, canDecode: CanDecode) =>
   (named('video', videoFormat(video), canDecode) !== null ||
     (video.codec === 'vp8' && canDecode('video/webm; codecs="vp8"')));
 
-/** Whether the browser can decode the sound in some container, if not in an MP4. */
+/** Whether the browser can decode the sound, in an MP4 or in another container. */
 export const canPlayAudio = (audio: FilmAudio, canDecode: CanDecode) =>
   named('audio', audioFormat(audio), canDecode) !== null ||
   (audio.codec === 'mp3' && canDecode('audio/mpeg')) ||
@@ -94,7 +94,7 @@ export const canPlayAudio = (audio: FilmAudio, canDecode: CanDecode) =>
 /** A delay at the start that nobody notices. */
 const UNNOTICED_S = 0.3;
 
-/** Browsers count the time of such a file from 0 in some containers, and from its first frame in others. */
+/** Whether the timestamps start above 0. In some containers browsers keep them, in others they shift them to 0. */
 export const hasLateClock = ({ firstTime = 0 }: FilmContents) => firstTime >= UNNOTICED_S;
 
 /** Firefox reads a whole Matroska file with AAC sound before it shows anything. */

@@ -36,8 +36,8 @@ type TabsProps = DefaultNavigatorOptions<
   TabRouterOptions & { tabBar(props: TabBarProps): ReactNode };
 
 /**
- * A tab is mounted when first opened, and stays mounted. The bar precedes the tabs in keyboard order, and must raise
- * itself above them.
+ * A tab is mounted when first opened, and stays mounted. The tab bar is rendered before the tabs, so that the keyboard
+ * reaches it first. It therefore needs a `zIndex` to appear above them.
  */
 function ScreenTabs({ tabBar, ...props }: TabsProps) {
   const { state, descriptors, navigation, render } = useNavigationBuilder<
