@@ -33,7 +33,7 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
     try {
       return typeof (await http(`${CINEMETA_BASE_URL}/manifest.json`, limits)).data === 'string';
     } catch (error) {
-      // A busy server or an unknown host doesn't mean that the network is down.
+      // Other error statuses and an unknown host don't mean that the network is down.
       return ['network', 'timeout', '511'].includes(describeAddonFailure(error)) && addonFailureDetail(error) !== 'dns';
     }
   }

@@ -71,7 +71,7 @@ let publicBehaviour = 'good';
 const reportFailure = vi.fn();
 const wait = setTimeout;
 
-/** Without those to the add-on that never responds. */
+/** Doesn't count requests to the "silent" add-on, which never end. */
 let pendingRequests = 0;
 const countedRequest: HttpFunction = (request) => {
   if (request.url.includes('/silent/')) return httpRequest(request);

@@ -34,7 +34,7 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
       fetchNetworkState,
     }),
   );
-  // A layout effect, so that no screen shows a profile with another one's downloads.
+  // A layout effect runs before the screens are painted, so none shows another profile's downloads.
   useLayoutEffect(() => {
     const follow = () => {
       const { activeProfile } = profiles.getState();

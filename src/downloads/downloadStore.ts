@@ -70,7 +70,9 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
       );
     },
 
-    /** Former profiles whose downloads still have to be moved to the given profile, or deleted if it is null. */
+    /**
+     * Pairs of a former profile and its heir, to which the downloads still have to be moved. Null: they are deleted.
+     */
     left: () => Object.entries(asRecord(storage.getJSON(LEFT_KEY)) as Record<string, string | null>),
     noteLeft: (profileId: string, heir: string | null) =>
       storage.setJSON(LEFT_KEY, { ...asRecord(storage.getJSON(LEFT_KEY)), [profileId]: heir }),

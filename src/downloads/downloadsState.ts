@@ -8,8 +8,8 @@ import type { DownloadManager } from './transfers/downloadManager';
 
 export interface DownloadsState {
   /**
-   * The active profile's downloads; for a kid only those known to be for kids. The list is replaced every second while a
-   * download runs, but unchanged records stay the same objects.
+   * The active profile's downloads; for a kid only those known to be for kids. The list is replaced every second while
+   * a download runs, but unchanged records stay the same objects.
    */
   downloads: DownloadRecord[];
   downloadsAvailable: boolean;
@@ -73,14 +73,20 @@ export function createDownloadsState(services: DownloadsServices) {
     await Promise.all(records.left().map(settle));
   }
 
-  /** Stores the task first: if the page closes before it is done, the next start resumes it. */
+  /**
+   * Moves a former profile's downloads to `heir`, or deletes them if it is null. The task is stored first, so that the
+   * next start resumes it if the page closes.
+   */
   function leave(from: string, heir: string | null): void {
     if (keysOf(from).length === 0) return;
     records.noteLeft(from, heir);
     run<void>(undefined, settleLeft, from);
   }
 
-  /** Runs `operation` for the profile that is active now, also if it changes. Returns `otherwise` without a profile or manager. */
+  /**
+   * Runs `operation` for the profile that is active at the call, even if the user switches profiles meanwhile. Returns
+   * `otherwise` without a profile or manager.
+   */
   async function run<Result>(
     otherwise: Result,
     operation: (manager: DownloadManager, owner: string) => Result | Promise<Result>,
@@ -89,7 +95,7 @@ export function createDownloadsState(services: DownloadsServices) {
     if (owner === null || !services.isAvailable) return otherwise;
     loading ??= services.loadManager().then((manager) => {
       manager.subscribeDownloads(refresh);
-      // Before the next guest's downloads are added to the last one's.
+      // Resumes interrupted moves before a new guest starts downloads, which would be moved too.
       void settleLeft(manager);
       return manager;
     });
@@ -127,7 +133,7 @@ export function createDownloadsState(services: DownloadsServices) {
   function setProfile(next: string | null, isNextKid = false): void {
     if (next === profileId && isNextKid === isKid) return;
     const isOther = next !== profileId;
-    // Otherwise these would count as a kid's own if the profile becomes a kid's.
+    // Marks the records as an adult's. Without that, all of them would be shown if the profile became a kid's.
     if (next !== null && !isNextKid) records.noteSavedByAdult(next);
     profileId = next;
     isKid = isNextKid;

@@ -65,8 +65,8 @@ const createStore = () =>
 export function LibraryProvider({ children }: { children: ReactNode }) {
   const profiles = useProfilesStore();
   const [{ store, setProfile, connect }] = useState(createStore);
-  // A layout effect, so that no screen shows a new profile with the old one's library, and nothing is written for a
-  // profile that was just removed from the device.
+  // A layout effect runs before the screens are painted, so none shows the previous profile's library. It also runs
+  // before an edit could be stored for a profile that was just removed from the device.
   useLayoutEffect(() => {
     const follow = () => {
       const { activeProfile, profiles: all } = profiles.getState();

@@ -4,10 +4,13 @@ import { RequestFailure } from '#/core/requests/requestClient';
 export const failureStatus = (error: unknown): number | undefined =>
   error instanceof RequestFailure ? error.response?.status : undefined;
 
-/** Whether a request failed without a response. It may have arrived all the same. */
+/** Whether a request failed without a response. The server may have processed it all the same. */
 export const hasNoResponse = (error: unknown): boolean => error instanceof RequestFailure && !error.response;
 
-/** Creates a check for queued writes: whether one has succeeded, or failed with a status that makes retries useless. */
+/**
+ * Creates a function that tells whether a queued write is done: it succeeded (no `error`), or it failed with one of
+ * `statuses`, for which a retry is useless.
+ */
 export const settledBy =
   (...statuses: readonly number[]) =>
   (error?: unknown): boolean =>

@@ -40,7 +40,7 @@ export function SettingsScreen() {
   const [page, setPage] = useState<SettingsPageId | null>(null);
   const [connection, setConnection] = useState<OpenConnection | null>(null);
   const innerTitle = useConnectionTitle(connection);
-  // Every navigation to this tab creates a new `params` object.
+  // Opens the page that `params` names. Every navigation creates a new object, even for the same page.
   const { params } = useRoute<RouteProp<TabRoutes, 'Settings'>>();
   const [followed, setFollowed] = useState<typeof params>();
   if (params && params !== followed) {
@@ -48,7 +48,7 @@ export function SettingsScreen() {
     setPage(params.page);
     setConnection(null);
   }
-  // Requested with the tab, so that the results are there when their pages open.
+  // Loaded when the tab opens, so that the pages can show the results at once.
   const update = useUpdateCheck();
   const hasBoard = useHasBoard(page);
   const dolbyVision = useLoaded('status', async () => nativeModules.KinzoDolbyVision?.getStatus?.());
@@ -58,7 +58,7 @@ export function SettingsScreen() {
   useBackStep({ has: () => hasPage, run: stepBack });
   const pageView = useRef<ComponentRef<typeof View>>(null);
   useLayoutEffect(() => (hasPage ? borrowFocus(pageView.current) : undefined), [hasPage]);
-  // These pages replace another page, so focus has to move again.
+  // Feedback and the pages of connections open from another page, so focus has to move again.
   const innerPage = page === 'feedback' ? page : connection?.kind;
   useLayoutEffect(() => (innerPage ? borrowFocus(pageView.current) : undefined), [innerPage]);
 

@@ -81,7 +81,7 @@ interface CatalogReading {
 }
 
 interface ReadingOptions {
-  /** Every page but the first waits for this. */
+  /** Resolves when the screen is visible. Every page but the first waits for it. */
   whenSeen: () => Promise<void>;
   /** Only these titles count towards `ENOUGH_TITLES`. */
   isWanted?: (item: CatalogItem) => boolean;

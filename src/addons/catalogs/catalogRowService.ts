@@ -19,7 +19,7 @@ const DEFAULT_TTL = 600;
 const SEARCH_POLICY = { ttl: 300, staleRevalidate: 0, staleError: 0 };
 const NOT_KEPT = { ...SEARCH_POLICY, ttl: 0 };
 const LOOK_UPS_AT_A_TIME = 6;
-/** Titles that aren't looked up by then stay out of a kid's list. */
+/** A kid's list leaves out titles whose look-up takes longer. */
 const LOOK_UPS_END_AFTER_MS = 10_000;
 
 const rowsOf = (addons: readonly InstalledAddon[], allowed: readonly string[]): CatalogRow[] =>
@@ -207,7 +207,8 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
     fetchCatalogPage,
 
     /**
-     * Loads the beginning of every row. Further pages wait for `whenSeen`, and on a slow network further rows do too.
+     * Loads the beginning of every row. `whenSeen` resolves when the screen is visible. Further pages wait for it, and
+     * on a slow network further rows do too.
      */
     fetchCatalogRowsProgressive: (
       rows: readonly CatalogRow[],

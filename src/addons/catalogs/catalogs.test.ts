@@ -218,7 +218,7 @@ function startRows(
   give: (id: string, extras: Record<string, unknown>) => Promise<CatalogResponse> | CatalogResponse,
 ) {
   const asked: string[] = [];
-  /** No add-on has titles that are missing in `blocks`. */
+  /** `blocks` has the look-up's result by title id. Other titles are unknown to all add-ons. */
   const world = { isKid: false, isSending: false, blocks: {} as Record<string, KidBlock> };
   const fetchCatalogResponse = async (_: string, __: string, id: string, extras: object = {}) => {
     asked.push(
@@ -406,7 +406,7 @@ test('rows load six at a time, and add-ons that never respond do not block the o
   });
   const thinking = (ms: number, count: number) =>
     rowsOf(...fourteen.slice(0, count).map((id): Row => ['a', 'movie', `after ${ms} ${id}`, id]));
-  // Two start, and the others follow when these are done, or after 1000 ms.
+  // Two tasks start at once. The others follow when these are done, or after 1000 ms.
   expect(await run(thinking(700, 14))).toMatchObject({ count: 14, last: 3 * 700 });
   expect(await run(thinking(2000, 6))).toMatchObject({ count: 6, last: 3000 });
   await run(thinking(2000, 14));

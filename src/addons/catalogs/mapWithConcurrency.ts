@@ -10,7 +10,7 @@ interface Turns<Item> {
   ownerOf(item: Item): string;
   /** Whether data for one of the owner's tasks is arriving right now. */
   isSending(owner: string): boolean;
-  /** On a slow network, further tasks wait for this. */
+  /** Resolves when the screen is visible. On a slow network, further tasks wait for it. */
   whenSeen(): Promise<void>;
 }
 

@@ -34,7 +34,8 @@ export function createAddonAccountSync(services: AddonStoreServices, shown: Show
     service.saveInstalledAddons(list);
     service.markDefaultsSeeded(id);
     show({ listSource: 'account' });
-    // Several edits may cancel each other out, while a request with the first of them is still pending.
+    // Several edits are always sent, even if they cancel each other out: an earlier request may have sent only the
+    // first.
     if (edits.length > 1 || JSON.stringify(list) !== JSON.stringify(received)) {
       await sync.pushAddons(list, pulled.readAt);
       if (!isSameAccount()) return;

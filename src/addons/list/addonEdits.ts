@@ -71,7 +71,7 @@ function applyEdit(list: readonly InstalledAddon[], edit: AddonEdit): InstalledA
       });
     case 'order': {
       const named = edit.ids.flatMap((id) => list.find((addon) => addon.id === id) ?? []);
-      // Installed on another device meanwhile.
+      // Add-ons that were installed on another device meanwhile come last.
       const others = list.filter(({ id }) => !edit.ids.includes(id));
       return renumbered([...named, ...others]);
     }

@@ -1,20 +1,20 @@
 export const MAX_RESPONSE_BYTES = 5_242_880;
 export const APP_HEADERS = { 'User-Agent': 'Kinzo/2.0' };
 
-/** The user has just entered the add-on's address, and waits. */
+/** For an add-on that the user has just entered and waits for. */
 export const MANIFEST_TIMEOUT_MS = 10_000;
-/** Only the add-on's own rows wait. */
+/** Long, since only the add-on's own rows wait for it. */
 export const CATALOG_TIMEOUT_MS = 15_000;
-/** The title's whole page waits, and other add-ons may have the title too. */
+/** Short, since the title's whole page waits, and other add-ons may have the title too. */
 export const META_TIMEOUT_MS = 6000;
 /** After the first result, add-ons that are higher in the user's order get this much longer. */
 export const META_GRACE_MS = 700;
-/** Many add-ons search other sites first. The list shows the others' streams meanwhile. */
+/** Long, since many add-ons search other sites first. The list shows the streams of other add-ons meanwhile. */
 export const STREAMS_TIMEOUT_MS = 25_000;
 export const STREAMS_RETRY_DELAYS_MS = [500, 1500];
 /** In a watch party's lobby, failed add-ons are retried automatically, since people wait there anyway. */
 export const LOBBY_RETRY_DELAYS_MS = [5000, 15_000, 45_000];
 /** The stream list marks add-ons as slow after this time. Failures that took this long aren't retried. */
 export const ADDON_SLOW_MS = 5000;
-/** The film plays meanwhile. */
+/** Long, since the film plays meanwhile. */
 export const SUBTITLES_TIMEOUT_MS = 15_000;

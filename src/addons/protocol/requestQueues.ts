@@ -3,7 +3,7 @@ import { HttpFailure } from '#/platform/http';
 const USUAL_LIMIT = 6;
 const SILENT_LIMIT = 2;
 const BUSY_LIMIT = 1;
-/** From this total number of running requests, each queue only gets `BUSY_LIMIT`. */
+/** While this many requests are running in all queues together, each queue is limited to `BUSY_LIMIT`. */
 const BUSY_TOTAL = 16;
 /** After this long without data, an add-on counts as silent. */
 const TIMEOUT_MS = 2000;
@@ -12,7 +12,7 @@ interface Queue {
   running: number;
   /** Each callback starts one request. */
   waiting: (() => void)[];
-  /** Since when requests have been running without any data. Kept when they time out. Null if no response is due. */
+  /** Start of the current time without data. Null if no request is running, unless the last one timed out. */
   silentSince: number | null;
   /** When data last arrived, or a request last ended. */
   receivedAt: number;

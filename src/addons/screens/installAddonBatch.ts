@@ -37,7 +37,8 @@ export async function installAddonBatch(
     try {
       outcomes.push(await installAddonWithOutcome(url));
     } catch (error) {
-      // The add-ons installed so far belong to the previous account, and the other links may contain its API keys.
+      // The whole batch fails: its first add-ons were installed for the previous account, and the remaining links may
+      // contain that account's API keys.
       if (error instanceof AccountChangedError) return urls.map((link) => failedLink(link, error));
       reportInstallFailure(error, url);
       outcomes.push(failedLink(url, error));

@@ -106,11 +106,11 @@ function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
 }
 
 /**
- * Keys of rows whose episodes were renumbered, for example because two seasons were merged. These are unlisted episodes
- * that were watched, or that were followed by progress in a listed one.
+ * Keys of history rows whose episodes were renumbered, for example because the catalogue merged two seasons. A row
+ * counts if `videos` lacks its episode, and if the episode was watched or a listed one was played later.
  *
- * The episode after the last listed one may just be too new. If no listed episode was started, the history uses the
- * numbers of another catalogue, and nothing counts as renumbered.
+ * The number right after the last listed episode doesn't count, since that episode may be too new to be listed. No row
+ * counts if no listed episode was started, since the history then has the numbers of another catalogue.
  */
 function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[]): ReadonlySet<string> {
   const positions = positionsIn(videos);

@@ -51,7 +51,7 @@ export function placeOf(row: HistoryItem): HistoryItem {
   };
 }
 
-/** The progress to restore when an episode's mark is removed: that made since the mark, or else the earlier one. */
+/** The progress to restore when an episode's mark is removed: the progress made after the mark, or else before it. */
 export function placesWithoutMark(
   { title, poster }: Pick<MarkEpisodesRequest, 'title' | 'poster'>,
   row: HistoryItem | undefined,
@@ -65,7 +65,8 @@ export function placesWithoutMark(
 }
 
 /**
- * Splits an unmarking into episodes that were only marked, whose progress is restored, and episodes that were played.
+ * Splits a request to unmark episodes in two: episodes that were only marked, whose earlier progress is restored, and
+ * episodes that were played.
  */
 export function splitByOrigin(
   request: MarkEpisodesRequest,

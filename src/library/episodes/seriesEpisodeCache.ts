@@ -45,9 +45,7 @@ const isReadable = (entry: SeriesEpisodeEntry | null): entry is SeriesEpisodeEnt
 /** Earlier than any year that a card shows. */
 const LONG_AGO = '1800-01-01';
 
-/**
- * If a catalogue has no dates at all, its episodes count as released. If it has some, the others are not yet announced.
- */
+/** If no episode has a date, all count as released. If some have one, those without a date are not released yet. */
 function episodeDates(videos: readonly AddonVideo[]): EpisodeDate[] {
   const hasDays = videos.some(({ released }) => timeOf(released) !== undefined);
   return videos.map(({ id, season, episode, episodeNumber, released }) => ({
@@ -59,8 +57,8 @@ function episodeDates(videos: readonly AddonVideo[]): EpisodeDate[] {
 }
 
 /**
- * Caches series for half an hour, also unknown ones, unless the add-ons change. An older list stays in use until a
- * newer one has loaded. All profiles share the cache.
+ * Caches each series' episodes for half an hour. Series without episodes are requested again as soon as the add-ons
+ * change. `peek` also returns expired lists. All profiles share the cache.
  */
 export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
   const { storage, clock, getMetadata, getMetadataSources } = services;

@@ -10,7 +10,7 @@ import { compareIds } from '../titles/libraryOrder';
 import { buildEpisodeAvailabilitySummary, type EpisodeAvailabilitySummary } from './episodeAvailability';
 import { loadSeriesEpisodes, seriesEpisodeCache } from './seriesEpisodeCache';
 
-/** So many series are refreshed every half hour, others once a day. */
+/** The number of series that are refreshed every half hour. Others are refreshed once a day. */
 const MAX_CLOSELY_FOLLOWED = 60;
 
 /** Saved series that a screen shows besides those watched last. */
@@ -20,7 +20,7 @@ interface SavedSeries {
   addedAt: Dates;
 }
 
-/** The series watched last. With `savedIds`, all series, followed by the saved ones. */
+/** Ids of the most recently watched series. With `savedIds`, of all watched series, followed by the saved ones. */
 export function followedSeries(history: readonly HistoryItem[], savedIds?: readonly string[]): string[] {
   const watchedAt = new Map<string, number>();
   for (const { type, imdbId, watchedAt: text } of history) {

@@ -88,8 +88,8 @@ function originOf({ from, until }: SeriesMark, row: HistoryItem | undefined): 'm
 }
 
 /**
- * Limits the unmarking of a series to the episodes that the mark has changed, and restores their progress. If all of
- * these were played to their end since, the mark is ignored and every watched episode is unmarked.
+ * The episodes to unmark when the user unmarks a series: only those that `mark` has changed, with their earlier
+ * progress. If all of them were played to their end since, every watched episode of the series is unmarked.
  */
 export function withoutSeriesMark(
   mark: SeriesMark | undefined,
@@ -119,8 +119,8 @@ export function withoutSeriesMark(
     });
     return { ...request, episodes, places };
   });
-  // The mark of a series that had been watched in full has no episodes. A single IMDb title of the series may have none
-  // too.
+  // If the whole series had been watched before the mark, the mark has changed nothing and is ignored. `marked` can't
+  // tell, since it counts only the IMDb titles in `requests`.
   const coversNothing = Object.values(mark.episodes).every((runs) => runs === '');
   if (!coversNothing && (marked === 0 || seenAfter < marked)) return ofMark;
   return requests.map((request) => {

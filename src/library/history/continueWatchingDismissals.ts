@@ -33,8 +33,8 @@ export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismi
 }
 
 /**
- * Deletes the dismissal that belongs to `waited`, a removal that was cancelled before it was sent. An earlier dismissal
- * that the backend has returns with the next sync.
+ * Deletes the dismissal that was added with `waited`, a queued deletion that was cancelled before it was sent. If the
+ * backend has an earlier dismissal of the title, the next sync restores it.
  */
 export const cancelDismissal = (
   list: Dismissals,

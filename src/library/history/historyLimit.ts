@@ -27,8 +27,8 @@ function lastOfEach<Row extends Pick<HistoryItem, 'imdbId' | 'season' | 'episode
 }
 
 /**
- * Cuts the history to `limit` rows. Rows with a resume position, even one covered by a mark, are kept first. Then the
- * last watched episode of each series, which determines the next one.
+ * Cuts the history to `limit` rows. Rows with a resume position have priority, even if a mark hides it (`placeBefore`).
+ * Next is the last watched episode of each series, which determines the episode to continue with.
  */
 export function limitHistory(rows: readonly HistoryItem[], limit: number): readonly HistoryItem[] {
   if (rows.length <= limit) return rows;
@@ -61,7 +61,8 @@ export function lastSeenAfter(
 }
 
 /**
- * Rows for keys that only the watched index has. Without a known time they are dated before the rest of the history.
+ * Creates rows for watched titles and episodes that were cut from the history. If their time is unknown, they are dated
+ * before the rest of the history.
  */
 export function rowsOnlyInIndex({ history, watchedIndex, lastSeen }: WatchedLists): HistoryItem[] {
   const held = new Set(history.map(watchedKeyForRow));

@@ -72,7 +72,8 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   /** Titles with edits that the backend has not accepted yet. */
   const edits = createQueue(storage, 'pending_library_dirty_', parseEdits);
   /**
-   * By record, when the backend last responded to a write of it. Responses to earlier requests may lack that write.
+   * By record, the time of the backend's last response to a write. Changes that were requested before that time may not
+   * include the write.
    */
   const settledAt = new Map<string, number>();
   /** By row, the `watchedAt` of the last save that the backend responded to. */

@@ -32,8 +32,8 @@ const keyOf = (entry: HistoryDelete) => `${historyItemKey(entry)} ${kindOf(entry
 const newerOf = (a?: string, b?: string) => ((timeOf(a) ?? 0) > (timeOf(b) ?? 0) ? a : b);
 
 /**
- * Adds deletions. A repeated one replaces the first, with the later time. For a series it lists the episodes of both,
- * since those of the first were already gone at the second.
+ * Adds deletions. A repeated deletion replaces the queued one and keeps the later time. For a series, the episodes of
+ * both are listed, since the second deletion no longer finds the episodes of the first.
  */
 export function queueHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
   const queued = new Map<string, HistoryDelete>();
@@ -102,8 +102,8 @@ export function keysCovering(rowKey: string): string[] {
 }
 
 /**
- * Whether the row was played after the deletion, but a backend that ignores times has deleted it too. Rows from the
- * backend don't count, unless only a mark was deleted: unmarking may also hit a row that was saved later.
+ * Whether the row has to be sent again after the deletion `entry`: it was played later, but a backend that ignores
+ * times has deleted it too. Rows that came from the backend are only sent again after a mark was deleted (`isMark`).
  */
 export function isPlayedSince(row: HistoryItem, entry: HistoryDelete): boolean {
   const isCovered = keysCovering(historyItemKey(row)).includes(historyItemKey(entry));

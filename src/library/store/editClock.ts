@@ -16,7 +16,7 @@ const STEP_MS = 1000;
  * from devices whose clock is ahead, and the backend drops edits that look older than what they replace.
  */
 export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: LibraryLists) {
-  /** The last removal from each title, since a removal may leave no record with a date. */
+  /** Times of the last removal, by `imdbId`. Stored separately, since a removal may leave no record with a date. */
   const readRemovals = () => asRecord(storage.getJSON(KEY)) as Record<string, number>;
 
   function editTime(imdbId: string, changedTimes: readonly (number | undefined)[], now = clock.now()): string {
@@ -33,7 +33,7 @@ export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: L
     const time = editTime(imdbId, changedTimes);
     const { [imdbId]: _, ...others } = readRemovals();
     const newest = Object.entries({ ...others, [imdbId]: Date.parse(time) }).sort(([, a], [, b]) => b - a);
-    // The oldest entry over the limit then applies to all titles.
+    // Titles over the limit lose their own entry, so the latest time among them is used for all titles.
     const [dropped] = newest.splice(MAX_TITLES);
     const removals = Object.fromEntries(newest);
     if (dropped) removals[EVERY_TITLE] = Math.max(dropped[1], removals[EVERY_TITLE] ?? 0);

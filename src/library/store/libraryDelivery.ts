@@ -24,7 +24,7 @@ import type { LibraryDependencies } from './libraryDependencies';
 
 interface SaveDelivery {
   isAccepted: boolean;
-  /** Absent if the backend only had a later save of the row. */
+  /** Not set if the backend ignored a save because it had a later one. */
   failure?: unknown;
 }
 
@@ -81,9 +81,9 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   }
 
   /**
-   * Some backends date a removal by its arrival, so that edits made meanwhile would look older. Gives the title's row a
-   * later date; those of its marks stay. `removalTime` stores the date, since the next edit has to be later even if the
-   * row is gone by then.
+   * Dates the title's row after its removal. Some backends date a removal by its arrival, so edits that were made
+   * before would look older. The dates of the title's marks don't change. `removalTime` stores the new date, since the
+   * next edit has to be later even if the row is gone by then.
    */
   function dateAfterRemoval(profileId: string, imdbId: string): void {
     lists.change(profileId, ({ library }) => ({
@@ -148,8 +148,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   }
 
   /**
-   * The backend's changes of a row are skipped while a save of it is queued. If the save is dropped, a snapshot has to
-   * bring them.
+   * While a row has a queued save, the backend's changes of that row are skipped. If the save is dropped, a snapshot
+   * has to fetch them.
    */
   function dropSaves(profileId: string, isDropped: (row: HistoryItem) => boolean): void {
     if (queues.dropSaves(profileId, isDropped)) snapshots.require(profileId, { isAfterSending: true });
@@ -205,8 +205,9 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       return queued[record]?.watchedAt === row.watchedAt && !queues.isHeldBack(profileId, record, row.watchedAt);
     });
     if (waiting.length < 2) return [];
-    // The backend dates the first episode `clientUpdatedAt`, and each further one a millisecond later. Counting back
-    // from the last mark dates no episode before its own mark. An earlier date could lose to a previous unmarking.
+    // The backend dates the first episode `clientUpdatedAt`, and each further one a millisecond later. The time is
+    // counted back from the last mark, so that no episode is dated before its own mark. With an earlier date, the mark
+    // could lose to a previous unmarking.
     const last = timeOf(waiting.at(-1)?.watchedAt) ?? 0;
     const clientUpdatedAt = isoTime(last - (waiting.length - 1));
     const info = { imdbId, title: wireTitle(title), poster: poster || undefined, clientUpdatedAt };
@@ -246,7 +247,9 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   }
 
   return {
-    /** A failed save stays queued, whatever the error. Only `deliverSaves` gives up on saves. */
+    /**
+     * A failed save stays queued, whatever the error. Only `deliverSaves` drops saves that the backend never accepts.
+     */
     deliverSave: (profileId: string, row: HistoryItem): Promise<void> =>
       saveInTurn(profileId, row, (queued) => send(profileId, queued).catch(retryLater)),
     /** Sends all queued saves in turn. Marks that were made together share a request if the backend accepts that. */

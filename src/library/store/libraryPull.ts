@@ -76,7 +76,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     }
   }
 
-  /** Waits for a needed snapshot, which may show that another device has undone a change. */
+  /** Does nothing while a snapshot is needed, since it may show that another device has undone a queued change. */
   async function deliverSimklWrites(profileId: string): Promise<void> {
     if (snapshots.isNeeded(profileId) && !snapshots.isMissed(profileId)) return;
     for (const write of Object.values(queues.simklWrites.read(profileId))) {
@@ -191,7 +191,9 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
       wanted = isSnapshotWanted ? 'snapshot' : 'changes';
       pullAtOnce();
     },
-    /** Called when the backend is online again. Starts no run if the socket has delivered all changes since the last. */
+    /**
+     * Called when the backend is online again. Starts no run if the socket has delivered all changes since the last.
+     */
     resume(): void {
       const hasMissedNothing = current !== null || engine()?.isLiveSince(startedAt + LIBRARY_GAP_MS);
       if (hasFailed || !hasMissedNothing) pull();

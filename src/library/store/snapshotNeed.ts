@@ -7,8 +7,8 @@ const deltaReadyKey = (profileId: string) => `kinzo.sync.deltaReady.${profileId}
 interface Need {
   since: number;
   /**
-   * Writes that the snapshot waits for. Records with queued edits ignore a snapshot, so an earlier one would be
-   * useless.
+   * Writes that the snapshot waits for. A snapshot doesn't change records with queued edits, so fetching it earlier
+   * would be useless.
    */
   after?: 'sending' | 'refusals' | undefined;
 }
@@ -56,7 +56,10 @@ export function createSnapshotNeed(
     isPending: (profileId: string) =>
       !isDeltaReady(profileId) && needs.get(profileId)?.after === 'sending' && queues.isSending(profileId),
     satisfy,
-    /** After a failed snapshot, edits are sent without one: on a slow network a large one may fail for hours. */
+    /**
+     * Whether the last snapshot request failed. Edits are then sent without waiting for a snapshot, since a large one
+     * may fail for hours on a slow network.
+     */
     isMissed: (profileId: string) => missed.has(profileId),
     noteMissed: (profileId: string) => void missed.add(profileId),
     require,

@@ -2,7 +2,9 @@ import { expect, test } from 'vitest';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { createSyncSocket } from './reconnectingSocket';
 
-/** A backend that accepts only the token "good". A device with another one gets `next` after it was refused. */
+/**
+ * The backend accepts only the token "good". The device first sends the token `held`, and `next` if that is refused.
+ */
 function createWorld({ held = 'good', next = 'good' as string | null } = {}) {
   const { clock, pass } = createSimulatedTime(0);
   const handshakes: string[] = [];

@@ -73,8 +73,8 @@ export function changesOfSnapshot(own: ProfileLists, { library = [], history = [
 }
 
 /**
- * Whether a title that the backend lacks was deleted. Titles from other catalogues may have a new id there, and other
- * types are never stored.
+ * Whether a title that the backend lacks can be deleted here. Titles without an IMDb id may have got a new id on the
+ * backend, and it never stores types other than films and series.
  */
 const mayBeGone = ({ imdbId, type }: LibraryItem) => isImdbTitleId(imdbId) && isSyncableLibraryType(type);
 
@@ -150,7 +150,7 @@ export function applyServerChanges(own: ProfileLists, { titles, rows }: ServerCh
       continue;
     }
     if (!isSame && !knownToServer.hasRow(key)) {
-      // During playback this would require a snapshot every few seconds.
+      // This device's own last save needs no new fetch. Otherwise playback would need a snapshot every few seconds.
       if (!row || !knownToServer.isReplacing(key, row.watchedAt)) hasSkippedEdited = true;
       continue;
     }

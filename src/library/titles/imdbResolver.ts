@@ -18,7 +18,7 @@ const MAX_BATCH_SIZE = 100;
 const RETRY_AFTER_MS = 60_000;
 const DAY_MS = 24 * 60 * 60 * 1000;
 const RESOLVED_TTL_MS = 30 * DAY_MS;
-/** Shorter, since a title without an IMDb id may get one later. */
+/** Shorter than RESOLVED_TTL_MS, since a title without an IMDb id may get one later. */
 const UNRESOLVABLE_TTL_MS = 3 * DAY_MS;
 const MAX_CACHED = 4000;
 

@@ -25,7 +25,7 @@ export interface TitleId {
 export type TitleMetas = Readonly<Record<string, TitleMeta>>;
 
 const CACHE_KEY = 'kinzo.titleMeta.v2';
-/** Titles between two updates of a long list, since each update recomputes all rows of a library. */
+/** How many titles have to load before a long list is updated. Each update recomputes all rows of a library. */
 const UPDATE_STEP = 60;
 
 interface TitleMetaServices {

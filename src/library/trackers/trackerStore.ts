@@ -135,7 +135,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
       endImportPolling();
       endImportPolling = pollFirstImport(clock, loadStatus);
     }
-    // Lists that were loaded before are empty.
+    // The first import has just ended, or syncing was resumed. Lists that were loaded before that are empty.
     if (before && !hasLists(before) && hasLists(status)) {
       void loadLibrary({ background: true });
       void loadPlaybacks();

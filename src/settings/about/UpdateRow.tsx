@@ -15,7 +15,7 @@ const GREEN = '#22c55e';
 
 export function UpdateRow({ update }: { update: UpdateCheck }) {
   const { primary } = useThemeColors();
-  // The update in the open dialog, which stays the same whatever a later check finds.
+  // The update that the open dialog shows. Later checks don't change it.
   const [prompted, setPrompted] = useState<UpdateInfo | null>(null);
   const isShown = useRef(false);
   useEffect(() => {
