@@ -91,8 +91,8 @@ const createAgents = (timeout: number) => ({
 const RETRYABLE_METHODS = new Set(['GET', 'HEAD']);
 const agents = createAgents(30_000);
 /**
- * For all other methods. Closes idle connections before the host does, since a request sent at that very moment would
- * be lost.
+ * For methods that aren't safe to retry. Closes idle connections early, since a request would be lost if the host
+ * closed its connection at the same moment.
  */
 const agentsWithoutRetry = createAgents(1000);
 

@@ -23,7 +23,7 @@ const page = await serve(device.app, portSetting(4100));
 const servers = [page.server];
 device.addresses.push(page.address);
 for (let lane = 1; lane <= LANES; lane++) {
-  // Next to the page's port, so that an open page finds them again after a restart of the companion.
+  // Uses the ports after the page's, so that an open page can still reach them after the companion restarts.
   const served = await serve(device.app, page.port + lane);
   servers.push(served.server);
   device.addresses.push(served.address);

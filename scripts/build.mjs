@@ -58,7 +58,7 @@ export async function buildPage(outDir = join(root, 'dist'), onBuild = () => {})
   const now = fingerprint();
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return;
   onBuild();
-  // The last build was in use until now, so the age of older files is counted from its date.
+  // Counts the age of old files from the last build, since that was in use until now.
   const lastBuiltAt = existsSync(mark) ? statSync(mark).mtimeMs : Date.now();
   await bundleInto(outDir, mark);
   const assets = join(outDir, 'assets');

@@ -71,7 +71,7 @@ export async function installPackages() {
   // By default, npm retries every package for minutes before it reports a missing network.
   const hasty = ['--fetch-retries=0', '--fetch-timeout=20000'];
   const isReached = (await npm('ping', '--loglevel=silent', ...hasty)) === 0;
-  // "npm ci" first deletes all installed packages. Without a network, those and npm's cache may be all that is needed.
+  // "npm ci" first deletes all installed packages. "npm install" keeps them, and may succeed without a network.
   const command = isReached ? ['ci'] : ['install', '--no-save', '--no-audit', '--prefer-offline', ...hasty];
   const status = await npm(...command, '--loglevel=error');
   if (status !== 0)
@@ -93,7 +93,7 @@ export async function installPrograms(programs) {
   const timeout = ['-o', 'DPkg::Lock::Timeout=60', '-o', 'Acquire::Retries=0', '-o', 'Acquire::http::Timeout=10'];
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   const aptGet = (...args) => runProgram('apt-get', ['-qq', ...timeout, ...args], { stdio: 'ignore', env });
-  // Continues if this fails, since a single broken package source is enough for that.
+  // Failures are ignored, since a single broken package source causes one.
   await aptGet('update');
   await aptGet('install', '-y', ...names);
 }

@@ -60,14 +60,14 @@ export function createAccounts(store: Store, clock: Clock) {
   const guesses = createThrottle(clock, PASSWORD_GUESSES);
   const signIns = createThrottle(clock, SIGN_INS_OF_ONE);
   const slowDown = createBrake(clock, GUESSES_FROM_ANYWHERE);
-  /** Counted per caller, so that nobody can lock out an account's owner, whether or not the email has an account. */
+  /** Includes the caller's address, so that wrong guesses by others can't lock out an account's owner. */
   const guessKey = (email: string, from: string) => `${from} ${email.trim().toLowerCase()}`;
   const get = (accountId: string) => {
     const account = accounts.get('everyone', accountId);
     if (!account) throw refusal(401, 'sessionRevoked');
     return account;
   };
-  /** Checks again after the wait that the password is still current: it may have been changed in the meantime. */
+  /** Hashing takes a while, so the password may have changed meanwhile. Checks afterwards that it is still current. */
   async function isPasswordOf(account: Account | undefined, password: string, signal?: AbortSignal) {
     const isRight = await isSecret(password, account?.password, signal);
     return account !== undefined && isRight && get(account.id).password === account.password;
@@ -90,7 +90,7 @@ export function createAccounts(store: Store, clock: Clock) {
       }
       checkPassword(password);
       const kept = await keepSecret(password);
-      // Checked after the wait, since another user may have taken the name in the meantime.
+      // Checked after hashing, since another user may have taken the name in the meantime.
       if (byEmail(email)) throw refusal(409, 'emailAlreadyRegistered');
       if (byUsername(username)) throw refusal(409, 'usernameAlreadyTaken');
       const account: Account = {
@@ -120,7 +120,7 @@ export function createAccounts(store: Store, clock: Clock) {
       return get(account.id);
     },
 
-    /** For callers who are signed in. */
+    /** Checks the password of a caller who is signed in. */
     isPassword: (accountId: string, password: string) =>
       guesses.guess(accountId, () => isPasswordOf(get(accountId), password)),
     checkPassword,

@@ -68,7 +68,10 @@ export function passwordSite({ clock, accounts, emailCodes, sessions, emptyAccou
     }
   }
 
-  /** A double click sends the form twice, and the browser shows only the second response. */
+  /**
+   * Whether `code` has already set this password. A double click sends the form twice, and the browser shows only the
+   * second response, which must not be an error.
+   */
   async function isMade(accountId: string, code: string, password: string): Promise<boolean> {
     const latest = changes.get(accountId);
     if (latest?.code !== code) return false;

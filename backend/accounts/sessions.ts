@@ -66,7 +66,7 @@ export function createSessions(
     keys.set('backend', 'access', fresh);
     return fresh;
   };
-  /** Always the same for the same old secret, so it doesn't have to be stored. */
+  /** The refresh secret that replaces `secret`. It is derived, so it doesn't have to be stored. */
   const successorOf = ({ sessionId }: SessionRef, secret: string) =>
     createHmac('sha256', key()).update(`${sessionId}.${secret}`).digest('base64url');
 

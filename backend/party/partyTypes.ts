@@ -25,7 +25,7 @@ export interface People {
   friendsOf(userId: string): string[];
   /** Whether either of the two has blocked the other. */
   isBlocked(a: string, b: string): boolean;
-  /** If `profileId` is not one of the account's profiles, whether all of them show their activity. */
+  /** Whether the profile shows its activity. For an unknown `profileId`, whether all of the account's profiles do. */
   showsActivity(userId: string, profileId: string | null | undefined): boolean;
   progressOf(userId: string, activity: FriendActivity): Pick<FriendActivity, 'progressSeconds' | 'durationSeconds'>;
 }

@@ -5,8 +5,8 @@ import type { Connection, Emit, People } from './partyTypes';
 export function createPresence(people: People) {
   const online = new Map<string, Map<Connection, FriendActivity | null>>();
   /**
-   * The activities last sent to a user's friends. Sending the same again would give away hidden activity, with one
-   * more empty list for each film that the user starts.
+   * The activities last sent to a user's friends. They aren't sent again unchanged: if they are hidden, an empty list
+   * for each film would still reveal when the user starts one.
    */
   const sent = new Map<string, string>();
 

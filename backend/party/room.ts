@@ -11,7 +11,7 @@ import { createRoomPlayback } from './roomPlayback';
 export const MOST_MEMBERS = 10;
 /** Devices reconnect at least every 20 s, so this covers more than half a minute without a network. */
 const GRACE_MS = 60_000;
-/** Longer, since the host's computer may go to sleep while the others take a break or keep watching. */
+/** Longer than for guests, since the host's computer may go to sleep while the others take a break or keep watching. */
 const HOST_GRACE_MS = 10 * GRACE_MS;
 
 interface Member extends PartyMember {
@@ -81,7 +81,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     };
   }
 
-  /** Without its host, a room stays open for ten minutes if another member has a seat, and otherwise for one. */
+  /** Without its host, a room stays open for ten minutes if another member has a seat, and otherwise for one minute. */
   function waitForHost(reason: RefusalKey, leftMs: number): void {
     stopWaitingForHost = clock.after(GRACE_MS, () => {
       if (leftMs <= GRACE_MS || members.size === 1) return close(reason);

@@ -8,7 +8,7 @@ const LEAD_MS: Record<StartReason, number> = { start: 3000, resume: 900, resync:
 const WAITING_TOO_LONG_MS = 15_000;
 const LONGEST_ARMING_MS = 180_000;
 const LONGEST_HOLD_MS = 30_000;
-/** How long samples are ignored after a pause. The host may have sent them earlier, and they would undo it. */
+/** How long the host's position reports are ignored after a pause. Those sent before the pause would undo it. */
 const STALE_SAMPLES_MS = 1500;
 /** How far a guest's pause or stall may move the room. */
 const GUEST_RANGE_SEC = 2;

@@ -28,7 +28,7 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
   const isRight = (accountId: string, pin: string) =>
     guesses.guess(accountId, () => isSecret(pin, pins.get(accountId, 'pin')));
 
-  /** Sends a change of the main profile, which devices that are offline receive later. */
+  /** Notifies the account's devices by saving the main profile again, so that offline devices learn of it later. */
   function emitToDevices(caller: Caller) {
     const [main] = profiles.list(caller.accountId);
     if (main) profiles.save(caller, main);

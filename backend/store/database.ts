@@ -106,7 +106,7 @@ function removeForGood(path: string) {
     fsyncSync(folder);
     closeSync(folder);
   } catch {
-    // Windows doesn't allow this and doesn't need it. Some network disks don't allow it either.
+    // Windows can't sync folders, and doesn't need to. Some network disks can't either.
   }
 }
 
@@ -184,7 +184,7 @@ async function open(path: string, journal: string | undefined): Promise<Database
     }
     await write(readJournal(journal));
     await emptyLog();
-    // A partial copy, which a killed process has left.
+    // Deletes the partial copy that a killed process may have left.
     rmSync(`${journal}.new`, { force: true });
     removeForGood(journal);
   }

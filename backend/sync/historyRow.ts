@@ -14,7 +14,7 @@ export interface HistoryRow {
   progressSeconds?: number;
   durationSeconds?: number;
   watchedAt: string;
-  /** When a title that was already watched was marked again. Older deletions that arrive later don't apply. */
+  /** When a watched title was marked as watched again. Deletions with an earlier date are ignored. */
   markedAt?: string;
   updatedAt: string;
   title: string | null;

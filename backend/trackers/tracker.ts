@@ -243,7 +243,7 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
 
     /**
      * Removes a watched mark. The entry becomes `planned` if it is older than the link or its title is in the library.
-     * Otherwise it existed only for the mark.
+     * Otherwise it existed only for the mark, and is deleted.
      */
     async takeBackWatched(profileId: string, imdbId: string) {
       const entry = entries.get(profileId, imdbId);

@@ -51,15 +51,15 @@ class RetryableFailure extends Error {
   }
 }
 
-/** The delays start over after a try that got further than all before it. */
+/** Waiting time before each retry. Starts over after a try that downloaded more than all earlier ones. */
 const RETRY_DELAYS_MS = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_000];
-/** Applies until the host has responded for the first time. */
+/** Maximum number of retries for a host that has never responded. */
 const MAX_FIRST_RETRIES = 3;
 const OFFLINE_WAIT_MS = 5000;
 const SAVE_EVERY_MS = 2000;
 const RESPONSE_TIMEOUT_MS = 30_000;
 const RANGE_NOT_SATISFIABLE = 416;
-/** Taken from the end of the partial file. Two compressed films never share that many bytes by chance. */
+/** How much of the partial file's end is compared on resuming. Two films never share that many bytes by chance. */
 const COMPARED_BYTES = 64 * 1024;
 const RETRYABLE_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504, 511]);
 const OWN_HEADERS = /^(range|if-range|accept-encoding|connection|content-length|host)$/i;
@@ -141,7 +141,7 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
       const isOffline =
         (error instanceof RetryableFailure && error.isOffline) ||
         network === 'wants login' ||
-        // Before the first response, the link itself may be dead.
+        // While the host has never responded, its URL may be the cause instead of the network.
         (network === 'silent' && record.state !== 'PENDING');
       signal.throwIfAborted();
       if (isOffline) {

@@ -104,7 +104,7 @@ function ignoreMissing(error: NodeJS.ErrnoException): null {
   throw error;
 }
 
-/** Free space for the user. A folder that doesn't exist yet gets that of its parent. */
+/** Free disk space for the user. For a folder that doesn't exist yet, its parent's disk is checked. */
 async function freeBytes(folder: string): Promise<number> {
   const info = await statfs(folder).catch((error) => {
     if (error.code !== 'ENOENT' || dirname(folder) === folder) throw error;

@@ -49,7 +49,8 @@ async function mountPointOf(place: string): Promise<string> {
 }
 
 /**
- * Resolves to true while the disk is missing. With `isWanted`, the user has requested an operation that this blocks.
+ * Resolves to true while the disk is missing. With `isWanted`, for a request that needs the disk, it also logs how to
+ * continue without it.
  */
 export type DiskWatch = (isWanted?: boolean) => Promise<boolean>;
 

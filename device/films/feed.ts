@@ -27,7 +27,7 @@ import {
  */
 const LEADS_S = [0, 4, 12, 40, 150];
 const WITHOUT_INDEX = /^(mpegts|mpeg)$/;
-/** An attempt with more buffered data is accepted without having seen a key frame. */
+/** Limit for the data buffered while waiting for a key frame. Beyond it, the attempt is accepted without one. */
 const MAX_HELD_BYTES = 32 * 1024 * 1024;
 
 function frame(kind: number, body: Uint8Array): Buffer {

@@ -44,8 +44,8 @@ export interface RangeRequest {
 }
 
 /**
- * Requests a range of the film. Players use several connections at once. This also makes that work for hosts that allow
- * only one, don't declare their range support, or send whole files only.
+ * Requests a range of the film. Players need ranges and several connections at once, so this works around hosts that
+ * allow only one connection, don't declare their range support, or send whole files only.
  */
 export async function requestRange(film: Film, request: RangeRequest): Promise<ExternalResponse> {
   const { address, mark, method, range } = request;
@@ -156,7 +156,7 @@ async function withIndexInReach(
   if (headers['accept-ranges'] !== 'none' && !film.supportsRanges) return response;
   if (!hasIndexLast(await peek(body, MP4_HEAD_BYTES, request.signal))) return response;
   body.destroy();
-  // The open connection may have blocked the test request, so it is repeated after closing that one.
+  // The connection that is now closed may have blocked the first test request, so the test is repeated.
   if (film.supportsRanges && (await film.supportsRanges) === undefined) {
     film.supportsRanges = testRangeSupport(film, request, MAX_RANGE_TEST_MS, sendWithRetries);
     if (await film.supportsRanges)

@@ -16,7 +16,7 @@ import type { ContentsRequest, CueTimes, FeedRequest, FilmContents, FilmOpened, 
 
 const TRAFFIC_INTERVAL_MS = 1000;
 const MAX_CACHED_CONTENTS = 32;
-/** Lets the other engine or a retry reuse the local copy. */
+/** How long the local copy of a closed film is kept, so that the other engine or a retry can reuse it. */
 const KEEP_FILE_MS = 10_000;
 
 interface FilmsOptions {

@@ -38,8 +38,8 @@ export function inputFrom(film: Film, contents: FilmContents, from: number): Tim
   const kind = { isPlaylist: /^(hls|dash)$/.test(contents.container), hasOddNames: contents.hasOddNames };
   if (contents.container === 'hls' || contents.isLive) {
     // ffmpeg's seek in HLS misses key frames or the position, so ffmpeg gets a shortened playlist.
-    // `-dts_delta_threshold` lets it continue across timestamp jumps between segments. Any `-itsoffset` makes its
-    // timestamps start with the earliest of all streams, as `firstSegmentAt` does, not of the selected ones.
+    // `-dts_delta_threshold` lets it continue across timestamp jumps between segments. With any `-itsoffset`, ffmpeg's
+    // timestamps start with the earliest of all streams, like `firstSegmentAt`, not of the selected ones.
     const clock = ['-itsoffset', '0.001', '-dts_delta_threshold', contents.isLive ? '10' : '30'];
     const start = Math.floor(from * 1000) / 1000;
     return {

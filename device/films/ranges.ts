@@ -10,7 +10,7 @@ import { MAX_PLAYLIST_BYTES, PLAYLIST_HEAD_BYTES, playlistKind, withMark } from 
 import { type WholeFileFailure, wholeFileFailure } from './wholeFile';
 import type { FilmFailure } from './wire';
 
-/** Spread over eight seconds, which the player's buffer covers. */
+/** The retries take eight seconds in total, which the player's buffer covers. */
 const MAX_RETRIES = 5;
 /** The same limit as in ffmpeg. */
 const MAX_REDIRECTS = 8;
@@ -18,7 +18,7 @@ const PEEK_MS = 5000;
 /** Enough to tell films apart, and to see that a live channel has moved on. */
 const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
-/** Status if the path is for a playlist and the host sends a media file, or the other way round. */
+/** Status sent to the player if the host returns a media file instead of a playlist, or the other way round. */
 const WRONG_KIND = 415;
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
 
@@ -175,7 +175,7 @@ async function* streamBody(
       }
       await wait(250 * 2 ** retries++, undefined, { signal: request.signal }).catch(() => {});
       const range = `bytes=${begin + sent}-${begin + length - 1}`;
-      // The host may still count the lost connection, so the first retry waits until that is free.
+      // The host may still count the lost connection. `requestRange` retries while the host refuses another.
       const asked = retries === 1 ? requestRange(film, { ...request, range }) : sendRequest(film, request, range);
       const next = await asked.catch(externalFailure);
       if (!(next instanceof Error) && isPart(next, begin + sent, length - sent)) {

@@ -42,7 +42,7 @@ export class TorrentStream {
   private trackerAnswers = 0;
   private msToReady: number | undefined;
   private hasFailed = false;
-  /** Whether it failed because the disk is full. */
+  /** Whether the stream failed because the disk is full. */
   lacksSpace = false;
   /** Prefetches the film's beginning until the first read. */
   private opening: Window | null = null;

@@ -46,7 +46,7 @@ interface KeptPieces {
 export function createTorrents(home: string, ownAddress: () => string, timeoutMs = TIMEOUT_MS): Torrents {
   const folder = join(home, 'torrents');
   const ownFolder = join(folder, String(process.pid));
-  /** By page: pages that play the same film share its stream, each with its own ID. */
+  /** Keyed by a random ID for each page that plays the stream. Pages that play the same film share one. */
   const streams = new Map<string, TorrentStream>();
   /** IDs of streams that ended because the disk was full. */
   const lackedSpace = new Set<string>();
@@ -128,7 +128,7 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
     return { id, stream };
   }
 
-  /** Removes a page from its stream, which ends with the last one. */
+  /** Removes a page from its stream. The stream ends when no page is left. */
   async function leaveStream(id: string): Promise<void> {
     const stream = streams.get(id);
     if (!stream) return;

@@ -82,7 +82,7 @@ declare module 'webtorrent' {
     torrentPort: number;
     torrents: Torrent[];
     add(torrent: string | Buffer, options: TorrentOptions): Torrent;
-    /** Given a buffer instead of a path, it would write it to /tmp/webtorrent and leave it there. */
+    /** Only paths are allowed here: the engine would write a buffer to /tmp/webtorrent and never delete it. */
     seed(path: string, options: { announce?: string[] }, ready: (torrent: Torrent) => void): Torrent;
     destroy(done?: () => void): void;
   }

@@ -14,7 +14,7 @@ import { serverTestControls } from './serverTestControls';
 import { signInRoutes } from './signIn';
 import { ServerState } from './state';
 
-/** Not the real servers' ports, which may be in use on this computer. Emby has a second address to learn. */
+/** Not the real servers' ports, which may be in use on this computer. Emby has two addresses, to test switching. */
 const PORTS = { jellyfin: [8196], emby: [8296, 8396] };
 const QUESTIONS = { jellyfin: 'who is jellyfinserver?', emby: 'who is embyserver?' };
 

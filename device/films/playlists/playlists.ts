@@ -55,8 +55,8 @@ export class Playlists {
   kind: 'hls' | 'dash' | null = null;
 
   /**
-   * Both return the companion's path for an address in a playlist. `prefixPathOf` also accepts URL templates and base
-   * URLs.
+   * `pathOf` and `prefixPathOf` return the companion's path for an address in a playlist. `prefixPathOf` also accepts
+   * URL templates and base URLs.
    */
   constructor(
     private readonly pathOf: (address: string, playlist: string) => string,
