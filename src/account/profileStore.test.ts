@@ -330,7 +330,7 @@ test('what the account did counts, also when its answer was lost', async () => {
   isCutOff = true;
   await expect(app.state().createProfile(input)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
   isCutOff = false;
-  // Chosen before the second press.
+  // The user changes the input before trying again.
   await expect(app.state().createProfile({ ...input, isKid: true })).resolves.toMatchObject({ id: 'new' });
   expect([ids(), profiles.at(-1)]).toEqual([['main', 'second', 'new'], expect.objectContaining({ isKid: true })]);
 

@@ -102,7 +102,7 @@ export function createProfileStore(services: ProfileStoreServices) {
   /** Incremented with every change of the list on this device. */
   let edits = 0;
   /** Name of a new profile whose request got no response, so that it may exist. */
-  let unheardName: string | null = null;
+  let unconfirmedName: string | null = null;
 
   const isGuest = () => store.getState().activeProfile?.id === GUEST_PROFILE_ID;
   const mainProfile = () => store.getState().profiles[0];
@@ -297,15 +297,15 @@ export function createProfileStore(services: ProfileStoreServices) {
     const own = generation;
     const { profiles: before } = store.getState();
     const profile = await service.createProfile(input).catch(async (failure) => {
-      if (hasNoResponse(failure)) unheardName = input.name;
+      if (hasNoResponse(failure)) unconfirmedName = input.name;
       const isNew = ({ id, name }: Profile) => name === input.name && !before.some((other) => other.id === id);
-      const made = unheardName === input.name && (await askForList())?.find(isNew);
+      const made = unconfirmedName === input.name && (await askForList())?.find(isNew);
       if (!made) throw failure;
       // An earlier request has created it, perhaps with other input.
       await service.updateProfile(made.id, input);
       return { ...made, ...input };
     });
-    unheardName = null;
+    unconfirmedName = null;
     if (own !== generation) return profile;
     const { profiles, activeProfile } = store.getState();
     if (!activeProfile) service.setActiveProfileId(profile.id, profile.isKid);

@@ -40,7 +40,7 @@ function acknowledgeItems(items: readonly FeedbackStatusItem[], status: 'fixed' 
   feedbackReceipts.ack(all, status);
   const receipts = all.flatMap((id) => feedbackReceipts.receiptFor(id) ?? []);
   const ids = all.filter((id) => !feedbackReceipts.receiptFor(id));
-  // Ignored, since the device's own record already keeps the card away.
+  // Errors are ignored: this device has stored the acknowledgement, so it doesn't show the card again.
   apiClient.post('/feedback/ack', { receipts, ids, status }).catch(() => {});
 }
 

@@ -14,7 +14,7 @@ const proofBody = ({ currentPin, accountPassword }: PinProof) => ({
 });
 
 /** The backend needs the active profile, since a kid's may not change the PIN. */
-const spokenFor = (profileId: string | undefined) => (profileId ? { headers: { 'X-Profile-Id': profileId } } : {});
+const profileHeaders = (profileId: string | undefined) => (profileId ? { headers: { 'X-Profile-Id': profileId } } : {});
 
 /** The parental PIN, which all profiles of an account share. */
 export function createPinService(api: ApiClient) {
@@ -30,10 +30,10 @@ export function createPinService(api: ApiClient) {
       return valid;
     },
     async setPin(pin: string, proof: PinProof = {}, profileId?: string): Promise<void> {
-      await api.post('/profiles/pin', { pin, ...proofBody(proof) }, spokenFor(profileId));
+      await api.post('/profiles/pin', { pin, ...proofBody(proof) }, profileHeaders(profileId));
     },
     async removePin(proof: PinProof = {}, profileId?: string): Promise<void> {
-      await api.delete('/profiles/pin', { data: proofBody(proof), ...spokenFor(profileId) });
+      await api.delete('/profiles/pin', { data: proofBody(proof), ...profileHeaders(profileId) });
     },
   };
 }

@@ -69,9 +69,9 @@ export function createPinStore(services: PinStoreServices) {
     isReset: false,
   }));
   /** Incremented with each new result, so that older responses can be dropped. */
-  let knowledge = 0;
+  let resultCount = 0;
   /** A change without a response. The backend may have made it, and would then refuse it a second time. */
-  let unheard: PinCall | null = null;
+  let unconfirmed: PinCall | null = null;
 
   const mayManage = () => {
     const { profiles: list, activeProfile } = profiles.getState();
@@ -89,7 +89,7 @@ export function createPinStore(services: PinStoreServices) {
 
   function learn(hasPin: boolean | undefined, isManagersOwn = false): void {
     const { hasPin: before } = store.getState();
-    knowledge += 1;
+    resultCount += 1;
     store.setState({ hasPin });
     if (hasPin === false) storage.setItem(HAS_NO_PIN_KEY, '1');
     else if (hasPin) storage.removeItem(HAS_NO_PIN_KEY);
@@ -101,19 +101,19 @@ export function createPinStore(services: PinStoreServices) {
 
   /** Returns the backend's response, or a newer result that arrived meanwhile. */
   async function askAccount(): Promise<boolean> {
-    const before = knowledge;
+    const before = resultCount;
     const hasPin = await service.hasPin();
-    if (before === knowledge) learn(hasPin);
+    if (before === resultCount) learn(hasPin);
     return store.getState().hasPin ?? hasPin;
   }
 
   const task = createBackendTask(services, {
     name: 'Pin',
     async work() {
-      const call = unheard;
+      const call = unconfirmed;
       const wasMade = call !== null && (await isDone(call));
       // Checked only once, since a negative result counts as a wrong guess, and ten of them block the PIN.
-      if (unheard === call) unheard = null;
+      if (unconfirmed === call) unconfirmed = null;
       if (wasMade) succeed(call, true);
       else await askAccount();
     },
@@ -127,7 +127,7 @@ export function createPinStore(services: PinStoreServices) {
     const result = await withinBudget(askAccount(), RESPONSE_MS, services.clock);
     if (account.getState().user?.id !== user.id) return false;
     if (result) return question.ask(reason);
-    // Offline the last known state counts, or families without a PIN could not leave a kid's profile.
+    // Without a response, uses the last known state, so that families without a PIN can leave a kid's profile offline.
     if (store.getState().hasPin === false) return true;
     emit(t("Couldn't check the parental PIN. Check your connection and try again."));
     return false;
@@ -138,29 +138,29 @@ export function createPinStore(services: PinStoreServices) {
     return newPin ? hasPin && service.verifyPin(newPin) : !hasPin;
   }
 
-  /** Completes also when the manager is closed meanwhile. */
+  /** Sends a change to the backend, even if the manager is closed meanwhile. */
   async function send(call: PinCall): Promise<void> {
     const profileId = profiles.getState().activeProfile?.id;
     try {
       if (call.newPin) await service.setPin(call.newPin, call, profileId);
       else await service.removePin(call, profileId);
     } catch (failure) {
-      if (hasNoResponse(failure)) unheard = call;
-      if (unheard && (await withinBudget(isDone(call), RESPONSE_MS, services.clock))) return succeed(call);
-      if (!hasNoResponse(failure)) unheard = null;
+      if (hasNoResponse(failure)) unconfirmed = call;
+      if (unconfirmed && (await withinBudget(isDone(call), RESPONSE_MS, services.clock))) return succeed(call);
+      if (!hasNoResponse(failure)) unconfirmed = null;
       if (call.accountPassword && !isKidPinLockedError(failure)) throttle.recordPinResetFailure();
       if (isShown(call)) update((manager) => callFailed(manager, failure));
-      // Another device may have set a PIN if none was asked for.
-      if (unheard || (!call.currentPin && !call.accountPassword)) void task.run();
+      // If the backend refuses a change that was sent without a PIN, another device may have set one.
+      if (unconfirmed || (!call.currentPin && !call.accountPassword)) void task.run();
       return;
     }
     succeed(call);
   }
 
   function succeed(call: PinCall, isLate = false): void {
-    unheard = null;
+    unconfirmed = null;
     if (call.accountPassword) throttle.resetPinResetThrottle();
-    // Without a response, the user may be sending the same change again.
+    // After a lost response, the user may already have sent the same change again.
     const sent = managerStore.getState().manager?.call;
     const isSentAgain = sent === null || (sent !== undefined && sent.newPin === call.newPin);
     const wasShown = isShown(call) || (isLate && isSentAgain);
@@ -194,7 +194,7 @@ export function createPinStore(services: PinStoreServices) {
       const { user } = account.getState();
       if (user?.id === knownId) return;
       knownId = user?.id;
-      unheard = null;
+      unconfirmed = null;
       question.answer(false);
       closeManager();
       learn(user && storage.getItem(HAS_NO_PIN_KEY) ? false : undefined);

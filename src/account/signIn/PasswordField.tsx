@@ -8,7 +8,7 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 type PasswordFieldProps = Omit<FormFieldProps, 'icon' | 'trailing' | 'cover' | 'secureTextEntry'>;
 
-/** A password field with a button that shows the password. Its own dots look the same on every device. */
+/** A password field with a button that shows the password. Draws its own dots, which look the same on every device. */
 export function PasswordField({ value = '', ...field }: PasswordFieldProps) {
   const styles = useThemedStyles(themedStyles);
   const [isShown, setShown] = useState(false);

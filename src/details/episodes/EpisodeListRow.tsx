@@ -107,7 +107,7 @@ export function EpisodeListRow(props: EpisodeListRowProps) {
   );
 }
 
-/** A positioned text gets a paint layer of its own, and a long list has hundreds. */
+/** Texts are positioned by default, so the browser would paint each one in its own layer. A long list has hundreds. */
 const IN_FLOW = { position: 'static' } as const;
 
 const themedStyles = themed((colors) => ({

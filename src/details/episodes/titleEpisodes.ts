@@ -34,7 +34,7 @@ export interface TitleEpisodes {
   seasons: ReadonlyMap<number, readonly TitleEpisode[]>;
 }
 
-/** From this progress on, another episode is chosen to start with. */
+/** With this progress, an episode counts as watched in the choice of the episode to start with. */
 const NEARLY_WATCHED_PERCENT = 85;
 
 export function titleEpisodes(given: readonly AddonVideo[] | undefined, context: EpisodeContext): TitleEpisodes {
@@ -66,8 +66,8 @@ export function titleEpisodes(given: readonly AddonVideo[] | undefined, context:
 }
 
 /**
- * A profile's progress in each episode. The history row counts, else the watched index, which is kept longer than the
- * rows. A video that can't be tracked uses the mark of the whole title.
+ * A profile's progress in each episode. Uses the history row, else the watched index, which is kept longer. For a video
+ * that can't be tracked, uses the mark of the whole title.
  */
 export interface EpisodeProgress {
   rowOf(video: KeyedVideo): HistoryItem | undefined;

@@ -140,7 +140,7 @@ export function followServerHomeRows(
   };
   const keys = entries.map(({ id }) => signInKey(profileId, id));
   const endSignIns = store.subscribe(({ signIns }, { signIns: before }) => {
-    // Ignores a sign-in's first value, which this load reads itself.
+    // Ignores a sign-in state that was only just read from storage, since the running load uses it already.
     if (keys.some((key) => before[key] && signIns[key] !== before[key])) reload();
   });
   const endNotices = progressNotices.add(reload);

@@ -7,7 +7,7 @@ import { clientForEntry } from '../registry/mediaServerRegistry';
 import { serverResumeSeconds } from '../rules/serverItems';
 import { serverStreamOptions } from './streamOptions';
 
-/** A conversion that shows no picture by then counts as failed. */
+/** A conversion that renders no frame within this time counts as failed. */
 export const SERVER_CONVERSION_START_MS = 15_000;
 const STOP_WAIT_MS = 3000;
 const RESUME_WAIT_MS = 2000;

@@ -168,7 +168,7 @@ export function createMediaServerRegistry(services: RegistryServices) {
     /** Emits when a server responds, at most every ten seconds while it stays online. */
     subscribeServerOnline: online.add,
 
-    /** For when the device has joined another network. */
+    /** Call when the device has joined another network. */
     forgetAddresses: addresses.forgetAll,
   };
 }

@@ -31,7 +31,7 @@ export function PlayerFailure({ playback, route, source, serverMessage, exit }: 
 
   function goBack(way: WayBack) {
     const { contentId, season, episode } = routeIdentity(route);
-    // Otherwise, similar sources would rank first in this list and for the next episode.
+    // Forgets the release group. Otherwise, similar sources would rank first in the list and for the next episode.
     if (way !== 'findAgain' && route.type === 'series') rememberBingeGroup(contentId, null);
     if (way === 'nextSource') {
       sessionBreadcrumbs.rotationRequested(error?.bothEnginesFailed ? 'both_engines_failed' : 'source_unavailable');

@@ -82,7 +82,7 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
     if (isPartyPlayer && !isHost && roomKey !== followedKey) follow();
   }, [isPartyPlayer, isHost, roomKey, followedKey]);
 
-  // While a start is pending, the lobby would reopen the player at once.
+  // Returns to the lobby only when no start is pending, since the lobby would otherwise reopen the player at once.
   const isWaiting = useWatchParty((room) => room.gate.kind === 'arming');
   const returnToLobby = useEffectEvent(exit.backToLobby);
   useEffect(() => {

@@ -134,7 +134,7 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
     try {
       storage.setJSON(key, value);
     } catch {
-      // The value still applies until the app is closed.
+      // A value that can't be stored still applies until the app is closed.
     }
   }
 
@@ -148,7 +148,7 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
     try {
       setState({ options: readOptions(readResponse(await engine.options())) });
     } catch {
-      // The defaults apply, and the next call tries again.
+      // On failure, the defaults apply until the next call tries again.
     }
   }
 

@@ -76,7 +76,7 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
   return async function playItem({ client, entry, isCurrent }: Opening, item: ServerItem, title: ServerPlayTitle) {
     const fail = (error: unknown, errorCode?: string | null) => {
       reportMediaServerFailure('playback', error, 'step=playback_info');
-      // With an error code, the server isn't offline.
+      // An error code shows that the server has responded, so it isn't offline.
       const words = errorCode
         ? { title: t('Cannot play this file'), message: playbackErrorMessage(errorCode) }
         : { title: MS_TEXT.offline, message: MS_TEXT.playerNoAnswer };
