@@ -11,9 +11,9 @@ export interface MonthCell {
   date: number;
   inMonth: boolean;
   isToday: boolean;
-  /** The first row of each of the first series. */
+  /** One row for each series whose poster is shown, at most `MOST_THUMBS`. */
   thumbs: AgendaRow[];
-  /** Number of further series on this day. */
+  /** Number of series on this day that aren't in `thumbs`. */
   overflow: number;
 }
 

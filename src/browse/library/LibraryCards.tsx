@@ -104,7 +104,10 @@ interface CardProps<Item> extends CardSize {
   signals: KinzoLibrary['episodeSignals'];
 }
 
-/** Depends on `signals` because name and year may have been loaded with a series' episodes. */
+/**
+ * The texts of a card. Name and year may come from a cache that is filled together with `signals`, so call this again
+ * whenever `signals` change.
+ */
 function detailsOf({ imdbId, type, title, year }: LibraryItem | TrackerItem, signals: KinzoLibrary['episodeSignals']) {
   const id = imdbId ?? '';
   return {

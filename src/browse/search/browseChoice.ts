@@ -64,7 +64,7 @@ export function selectionOf(rows: readonly CatalogRow[], choice: BrowseChoice, p
   };
 }
 
-/** The choice after switching to another catalogue. Keeps the genre if that one has it. */
+/** The choice after switching to another catalogue. Keeps the genre if the new catalogue has it. */
 export function choiceAfter(
   from: BrowseSelection,
   localGenre: string,

@@ -17,7 +17,7 @@ interface NimboImageProps extends PassedOn {
   fallbackUri?: string | null | undefined;
   style?: StyleProp<ViewStyle>;
   onError?: (() => void) | undefined;
-  /** Called when both URLs have failed, and again if the callback changes while they are. */
+  /** Called when both URLs have failed. Pass a stable function: a new one would be called again. */
   onFailed?: (() => void) | undefined;
   /** Whether to fill the view with the card colour if there is no URL. */
   placeholder?: boolean;

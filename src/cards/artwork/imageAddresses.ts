@@ -97,9 +97,8 @@ interface PosterInfo {
 }
 
 /**
- * An add-on's own poster comes first, then the artwork service's. A poster of a public image service comes after the
- * artwork service's, which has the size of a card. Kitsu is the fallback for anime without an IMDb id, a tracker's
- * poster the last one.
+ * Poster URLs, best first: `poster`, the artwork service's, Kitsu's for anime without an IMDb id, and the tracker's. If
+ * `poster` is from a public image service, the artwork service's comes before it, since that has the size of a card.
  */
 function posterCandidates({ poster, imdbId, simklPoster }: PosterInfo): string[] {
   const given = addressOf(poster);

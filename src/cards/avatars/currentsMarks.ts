@@ -29,7 +29,7 @@ const eye = (x: number, y = 61, rx = 7, ry = 8.6) => [
   part('white', oval(x - rx * 0.28, y - ry * 0.38, rx * 0.39), 0.95),
   part('white', oval(x + rx * 0.3, y + ry * 0.42, rx * 0.2), 0.55),
 ];
-/** Half closed, with space for one highlight only. */
+/** A half-closed eye, which only has room for one highlight. */
 const narrowEye = (x: number) => eye(x, 64, 6.8, 7.2).slice(0, 2);
 const arched = (x: number, y = 64) => ink(stroke(x - 7.2, y, x + 7.2, y, -7.6, 5, 3.8));
 const lowered = (x: number, y = 60) => ink(stroke(x - 7.2, y, x + 7.2, y, 5, 4.8, 3.6));

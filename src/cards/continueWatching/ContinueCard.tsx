@@ -26,7 +26,7 @@ interface ContinueCardFrameProps extends Pick<ContinueCardProps, 'entry' | 'data
   children: ReactNode;
 }
 
-/** Hints the progress to screen readers, since the layouts expose only the title to them. */
+/** The button around a card of any layout. Screen readers get the title from `children`, and the progress as a hint. */
 export function ContinueCardFrame({ entry, data, width, onPress, onLongPress, children }: ContinueCardFrameProps) {
   const { displaySeason: season, displayEpisode: episode, isNextUp, subline } = data;
   const line = backdropCardLine({ type: entry.type, season, episode, isNextUp, subline });

@@ -7,7 +7,7 @@ import { useThemeColors } from '#/ui/theme/useThemedStyles';
 
 interface EpisodeChipProps {
   summary: EpisodeAvailabilitySummary | null | undefined;
-  /** Shows a new season as new episodes, for cards that name the next episode anyway. */
+  /** Announces new episodes instead of a new season, for cards that name the next episode anyway. */
   suppressSeasonLabel?: boolean;
   blurSource?: BlurSource | undefined;
   style?: StyleProp<ViewStyle>;

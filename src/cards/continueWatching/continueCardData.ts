@@ -7,7 +7,7 @@ import type { CardSize } from '#/ui/layout/cardShape';
 import type { ResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { progressSubline } from '../cardText';
 
-/** Trackers know a title's runtime, but not the position in it. */
+/** A title in progress. Trackers provide its runtime, but not the position in seconds. */
 export interface ContinueEntry extends ContinueWatchingItem {
   runtimeSeconds?: number | undefined;
 }

@@ -38,7 +38,7 @@ interface CardStripProps<Item> {
 /** Space for the focus outline, which the scroll view would clip. */
 const FOCUS_ROOM = 4;
 
-/** Duration of the scroll to another page. An arrow pressed meanwhile scrolls one page further than its target. */
+/** Duration of the scroll to another page. Pressing an arrow again during it scrolls one page further. */
 const PAGE_MS = 600;
 
 /** Scroll offset of each list, since rows far off screen are unmounted and must return to their position. */

@@ -5,7 +5,7 @@ import type { ResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 export const MEDIA_ROW_EDGE = 16;
 export const MEDIA_ROW_GAP = 12;
 
-/** Three posters fill the width of a phone. */
+/** Size of a card in a row. Posters are as wide as in a grid, where three fill the width of a phone. */
 export const mediaCardSize = (
   { gridCardWidth }: Pick<ResponsiveLayout, 'gridCardWidth'>,
   shape: PosterShape,

@@ -49,7 +49,7 @@ export function audioForTracks(
 ): AudioChoice {
   if (!choice.pending || tracks.length === 0) return choice;
   const saved = (choice.pending === 'restore' && choice.saved) || '';
-  // A saved audio description must not be replaced by a commentary track.
+  // Audio descriptions count as commentary. Such a track is only restored if it has the title of the saved one.
   const isWanted = ({ title }: PlayerAudioTrack) => !isCommentary(title) || title === recall(saved).title;
   const restored = findSavedTrack(tracks, saved.replace(/^audio:/, ''), () => recall(saved), isWanted);
   if (restored) return audioByViewer(choice, restored.id);

@@ -9,7 +9,10 @@ interface EmbeddedSubtitleClass {
   evidence: 'stats' | 'cues' | 'words' | 'flags' | 'none';
 }
 
-/** Matches whole words. Letters without case don't join a word, since their scripts have no spaces. */
+/**
+ * Matches whole words only. In scripts without upper and lower case, such as Chinese, a match may touch other letters,
+ * since there may be no spaces between words.
+ */
 function wordPattern(words: string): RegExp {
   const wordCharacter = '[\\d_\\p{Changes_When_Casemapped}]';
   return new RegExp(`(?<!${wordCharacter})(?:${words.split(/,\s*/).join('|')})(?!${wordCharacter})`, 'iu');
@@ -33,7 +36,10 @@ function subtitleTitleWordKind(text: string): EmbeddedSubtitleKind | undefined {
   return SIGNS_WORDS.test(text) && !FULL_DIALOG_WORDS.test(text) ? 'signs' : undefined;
 }
 
-/** Sparse: under a quarter of the lines of another track in the language, or under one per minute of a long film. */
+/**
+ * Detects empty and sparse tracks. A sparse one has under a quarter of the lines of another track in its language, or
+ * under one line per minute in a video of at least ten minutes.
+ */
 function lineCountVerdict(
   track: PlayerSubtitleTrack,
   all: readonly PlayerSubtitleTrack[],

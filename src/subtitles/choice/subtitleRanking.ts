@@ -106,7 +106,7 @@ function exclusionEvidence({ embedded, fileDurationSec }: SubtitleOffer): string
   return ['stats', 'cues', 'words', 'flags'].filter((word) => found.includes(word)).join('+') || 'unknown';
 }
 
-/** The better language wins. For the same one, the embedded track does, since it is in sync with the picture. */
+/** Prefers the better language, and for the same language the embedded track, since that is in sync with the video. */
 export function decideStartSubtitle(offer: SubtitleOffer): SubtitleDecision {
   if (offer.offByDefault) return { kind: 'none', rule: 'subtitles off by default' };
   const own = bestEmbedded(offer);

@@ -12,10 +12,13 @@ import {
 } from '../cues/subtitleCues';
 import type { TrackPlayback } from '../trackTypes';
 
-/** Later text changes need no timer, since the position is reported again before them. */
+/** Only text changes within this time need a timer. Before later ones, the player reports its position again. */
 const TIMER_REACH_MS = 1000;
 const TIMER_SLACK_MS = 5;
-/** For this long after a change of track, the view may report empty text. */
+/**
+ * For this long after a change of track, the view may briefly report empty text. The previous text then stays for
+ * `CLEAR_DELAY_MS`, so that it doesn't flicker.
+ */
 const TRACK_CHANGE_MS = 2000;
 const CLEAR_DELAY_MS = 500;
 

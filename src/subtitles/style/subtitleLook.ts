@@ -18,7 +18,7 @@ export const MEASURED_FONT_PX = 100;
 
 const THICKNESS_SCALE: Readonly<Record<SubtitleEdgeThickness, number>> = { thin: 0.5, normal: 1, thick: 2 };
 
-/** Copies in eight directions. A thick outline would show notches between them, so it gets eight more. */
+/** Offsets of the text copies that form an outline: eight directions, or 16 for a thick one, to avoid notches. */
 function phoneOutlineOffsets(fontPx: number, thickness: SubtitleEdgeThickness): Shift[] {
   const scale = THICKNESS_SCALE[thickness];
   const reach = Math.max(scale, 0.05 * fontPx * scale);

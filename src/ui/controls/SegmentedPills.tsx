@@ -18,7 +18,7 @@ export interface PillOption {
 export interface SegmentedPillsProps {
   options: readonly PillOption[];
   value: string;
-  /** Requests a new `value`, which only the owner can change. */
+  /** Called when the user chooses a pill. The caller must then update `value`. */
   onChange: (value: string) => void;
   style?: StyleProp<ViewStyle>;
   dense?: boolean;
@@ -87,7 +87,7 @@ export function SegmentedPills({
     if (atOnce) onChange(option.value);
   };
 
-  // Arrow keys also choose, since a choice closes nothing here.
+  // Arrow keys choose the next pill at once instead of only moving focus.
   const pillViews = useRef(new Map<string, ComponentRef<typeof View>>());
   const steer = (event: KeyDownEvent) => {
     const steps: Record<string, number> = { ArrowRight: direction, ArrowLeft: -direction, ArrowDown: 1, ArrowUp: -1 };

@@ -1,12 +1,12 @@
 const TRACK_PADDING = 4;
-/** Minimum horizontal room around a label before the pills scroll, and its room once they do. */
+/** Horizontal room around a label: the minimum in pills of equal width, and the room in scrolling pills. */
 const MIN_LABEL_ROOM = 16;
 const SCROLLING_LABEL_ROOM = 32;
 
 interface PillsLayout {
   /** Widths of scrolling pills; undefined if they share the track equally. */
   widths: number[] | undefined;
-  /** Changes whenever the pills move, but not with the choice. */
+  /** Changes with the position or size of the pills, but not with the chosen one. */
   key: string;
 }
 

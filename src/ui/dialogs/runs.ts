@@ -1,4 +1,4 @@
-/** Whether the item needs a heading above it: it has one, and the previous item's is different. */
+/** Whether to show an item's heading above it: only if the previous item has a different heading or none. */
 export function startsRun<Key extends string>(
   items: readonly Partial<Record<Key, unknown>>[],
   index: number,

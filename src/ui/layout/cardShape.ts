@@ -28,7 +28,7 @@ function declaredShape(item: ShapedTitle): PosterShape | undefined {
   return Object.hasOwn(ASPECT_RATIO, word) ? (word as PosterShape) : undefined;
 }
 
-/** All cards of a row have one shape: that of more than half of the titles that declare one. */
+/** The shape of all cards in a row: the one that more than half of the titles with a declared shape have. */
 export function rowCardShape(items: readonly (ShapedTitle | null | undefined)[] | null | undefined): PosterShape {
   const declared = (items ?? []).map((item) => item && declaredShape(item)).filter((shape) => !!shape);
   const isMajority = (shape: PosterShape) => declared.filter((one) => one === shape).length * 2 > declared.length;

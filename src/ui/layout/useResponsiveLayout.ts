@@ -17,9 +17,7 @@ export interface ResponsiveLayout {
   gridCardWidth(padding: number, gap: number): number;
 }
 
-/**
- * Minimum height of a tablet window. Lower ones are phones in landscape; computer windows are low too, but not as low.
- */
+/** Windows below this height count as phones in landscape. Browser windows on a computer are rarely as low. */
 const LOWEST_TABLET = 480;
 const LOWEST_WITH_ROOM = 300;
 

@@ -15,7 +15,7 @@ const EXIT_CONFIRM_WINDOW_MS = 2000;
 
 /** Steps of the focused screen. */
 const steps = new Set<BackStep>();
-/** When the exit toast was shown. Any other back press clears it. */
+/** When "Press back again to exit" was shown, if that was the result of the last back press. */
 let askedAt: number | undefined;
 
 export function addBackStep(step: BackStep): Unsubscribe {
@@ -24,8 +24,8 @@ export function addBackStep(step: BackStep): Unsubscribe {
 }
 
 /**
- * Closes the top overlay, else runs the screen's back step, else leaves the screen. Leaving the app goes via Home and
- * takes a second press. Escape never leaves a tab. Returns false if the app should exit.
+ * Closes the top overlay, else runs the screen's back step, else leaves the screen. From the other tabs, back leads to
+ * Home, where exiting the app takes two presses. Escape never leaves a tab. Returns false if the app should exit.
  */
 export function handleBackPress(press: BackPress): boolean {
   const wasAskedAt = askedAt;

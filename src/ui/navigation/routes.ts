@@ -64,7 +64,7 @@ export interface StreamsRouteParams extends EpisodeTracking, TitleArt, TrackChoi
   /** Seconds. */
   resumeTime?: number;
   launch?: SourcesLaunch;
-  /** The title was last played from a media server, so automatic playback waits for that search. */
+  /** The title was last played from a media server, so automatic playback waits until the servers were searched. */
   preferServer?: boolean;
   partyMatchKey?: string;
   partyMatchToken?: string;

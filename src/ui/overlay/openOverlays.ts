@@ -3,9 +3,9 @@ import type { Unsubscribe } from '#/platform/subscription';
 
 /** Number of rendered sheets, dialogs, panels and menus in the whole app. */
 let openCount = 0;
-/** Oldest first. */
+/** Callbacks that open the queued overlays, oldest first. */
 const waiting: (() => void)[] = [];
-/** Called already, but its overlay hasn't rendered yet. */
+/** The callback that was called last, until its overlay has rendered. */
 let opening: (() => void) | undefined;
 
 function openNext(): void {
@@ -26,8 +26,8 @@ export function addOpenOverlay(): Unsubscribe {
 export const hasOpenOverlay = (): boolean => openCount > 0;
 
 /**
- * Queues an overlay that the app opens by itself, so that it doesn't get in the way of one that the user is about to
- * press. `open` is called once no other overlay is open. Returns a function that leaves the queue.
+ * Queues an overlay that the app opens by itself, so that it doesn't cover one that the user is using. `open` is called
+ * once no other overlay is open. Returns a function that leaves the queue.
  */
 export function queueOverlay(open: () => void): Unsubscribe {
   const own = () => open();

@@ -3,7 +3,7 @@ import { useWinter } from './winterSeason';
 
 const FestiveContext = createContext(false);
 
-/** Screens inside it may draw accents as candy canes. */
+/** Lets the screens inside draw their accents as candy canes while the winter look is on. */
 export function FestiveScope({ children }: { children: ReactNode }) {
   return <FestiveContext value={true}>{children}</FestiveContext>;
 }

@@ -75,7 +75,10 @@ export function winterDecision(
   return { render: true, write: { id: season.id, state: 'on' }, toast: true };
 }
 
-/** Until the account's settings have loaded, only a choice stored on the device shows the look. */
+/**
+ * Whether the settings stored on the device switch the winter look on. Used until the account's settings have loaded
+ * and `winterDecision` may decide.
+ */
 export function pickerWinter(
   season: WinterSeason | null,
   today: string,
@@ -88,7 +91,7 @@ export function seasonalAfterWinterPick(season: WinterSeason | null): SeasonalSe
   return season && { id: season.id, state: 'on' };
 }
 
-/** Choosing an ordinary theme ends the look for this season. */
+/** The new `seasonal` setting after the user chose an ordinary theme, which ends the winter look for this season. */
 export function seasonalAfterThemePick(render: boolean, season: WinterSeason | null): SeasonalSetting | null {
   return render && season ? { id: season.id, state: 'off' } : null;
 }

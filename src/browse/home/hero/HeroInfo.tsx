@@ -21,7 +21,7 @@ import { heroShare } from './heroLayers';
 /** How long the texts wait for the logo and the image to load. */
 const LOGO_WAIT_MS = 500;
 const PICTURE_WAIT_MS = 1500;
-/** Height of everything except the description, and of some image above it. */
+/** Height of all texts except the description, and of the part of the image that must stay visible above them. */
 const OTHER_TEXTS = 244;
 
 interface HeroInfoProps {

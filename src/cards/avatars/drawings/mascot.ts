@@ -36,7 +36,7 @@ export function drop({
   const [x, y] = tip;
   const middle = (left + right) / 2;
   const room = (right - left) / 93;
-  // The farther the flank is from the tip, the sooner the neck turns outwards; likewise the slope on the other side.
+  // `flank` and `slope` scale the curves on the right and left of the tip by the distance that they span.
   const flank = (right - x) / 20.5;
   const [neckX, neckY] = [x + 8.6 * flank, y + 32 - 3 * flank];
   const [shoulderX, shoulderY] = [left + 33 * room, belly - 39.5];
