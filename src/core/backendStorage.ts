@@ -26,7 +26,7 @@ export const storagePrefix = (backend: string): string =>
 /** Separates the user data of different backends in this browser, as if they were on different devices. */
 export function openBackendStorage(device: KeyValueStore, prefix: string): KeyValueStore {
   const toStored = (key: string) => (isShared(key) ? key : prefix + key);
-  /** Returns nothing if the key belongs to another backend. */
+  /** Returns the key without its prefix, or an empty list if it belongs to another backend. */
   function fromStored(stored: string): string[] {
     if (isShared(stored)) return [stored];
     const isOwn = prefix ? stored.startsWith(prefix) : !OTHERS_PREFIX.test(stored);

@@ -5,7 +5,7 @@ export interface SettingsSyncEvent {
   type: 'changed';
   /** The account's current settings, if the message contained them. */
   values: Readonly<Record<string, unknown>> | null;
-  /** When `values` were requested, by `monotonicClock`. */
+  /** When `values` were requested, by `monotonicClock`. If the backend sent them unasked, when they arrived. */
   askedAt: number;
 }
 export type ProfileSyncEvent = { type: 'changed' } | { type: 'deleted'; id: string };

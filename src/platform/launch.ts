@@ -112,7 +112,7 @@ function leastBusyLane(): string {
   return open.reduce((best, other) => (load(other) < load(best) ? other : best), open[0] ?? '');
 }
 
-/** Call this only while the companion is running. Requests to a blocked origin never arrive. */
+/** Whether the page can't reach an origin of the companion. Only valid while the companion is running. */
 async function isBlocked(lane: string): Promise<boolean> {
   if (lane === '') return false;
   if (!blockedLanes.has(lane)) await fetch(lane + launch.device).catch(() => blockedLanes.add(lane));

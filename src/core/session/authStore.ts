@@ -76,7 +76,7 @@ export function createAuthStore(services: AuthStoreServices) {
   const { auth, storage, startForegroundRefresh, onNetworkReturn, wipeMediaServerSecrets } = services;
   const guest = createGuestSession(storage);
   let generation = 0;
-  /** Identifies the running sign-in or sign-up. Null once it is withdrawn. */
+  /** Identifies the running sign-in or sign-up. Null after the user has left the form. */
   let currentSignIn: object | null = null;
   /** The latest account created on this device, until its address is confirmed. Its password isn't stored. */
   let createdAccount: CreatedAccount | null = storage.getJSON(CREATED_ACCOUNT_KEY);

@@ -54,8 +54,8 @@ function onHistoryMove(): void {
   guards = readGuards();
   for (let press = 0; press < presses; press++) {
     if (pressBack('button')) continue;
-    // No listener handled the press, so it leaves the page. If this is the tab's first page, the browser stays on it,
-    // and the next click or key press adds the guards again.
+    // No listener handled the press, so the browser leaves the page. If there is no earlier page in this tab, it stays
+    // here, and the next click or key press adds the guards again.
     history.go(-guards - 1);
     return;
   }

@@ -27,9 +27,9 @@ export function onKey(listener: (key: string) => void): Unsubscribe {
 }
 
 /**
- * Calls `listener` before the focused control gets the key; returning `true` handles it. Space is left to a button that
- * was reached by Tab, but not to one that has the focus because it was clicked. Key repeat of Space and letters is
- * ignored.
+ * Calls `listener` before the focused control gets the key. If it returns `true`, the control doesn't get the key.
+ * Space still presses a button that was reached by Tab, but not one that has the focus because it was clicked. Key
+ * repeat of Space and letters is ignored.
  */
 export function onShortcut(listener: (key: string) => boolean): Unsubscribe {
   const ends = new AbortController();

@@ -21,8 +21,8 @@ interface BlurredCopyProps {
 const SCALE = 12;
 
 /**
- * For each pane, a function that measures its position and returns one that moves the copy there. Measuring is free
- * right after the browser's layout, but would force a new layout after a move. So all panes are measured first.
+ * For each pane, a function that measures its position and returns a function that moves the copy. All panes are
+ * measured before any copy moves, since measuring after a move would force a new layout.
  */
 const laidOut = new Map<Element, () => () => void>();
 const layouts =

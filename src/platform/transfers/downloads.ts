@@ -49,7 +49,7 @@ export interface DownloadTask {
   readonly received: number;
   /** 0 while unknown. */
   readonly total: number;
-  /** Replaces the previous handlers. Listed tasks that have not ended send events too. */
+  /** Replaces the previous handlers. Tasks from `listTasks` send events too, unless they have ended. */
   attach(handlers: DownloadHandlers): void;
   start(): void;
   /** In place of `start`: queues the task, also over restarts of the app, until `resume`. */

@@ -35,5 +35,5 @@ export function animation(frames: Keyframes, { duration, curve, atEnd }: Timing)
   return StyleSheet.create({ moving }).moving;
 }
 
-/** Use next to an animation's style. A negative delay starts it part of the way through. */
+/** A style to combine with that of an animation. A negative delay starts the animation part of the way through. */
 export const animationDelay = (ms: number) => ({ animationDelay: `${ms}ms` }) as ViewStyle;

@@ -7,8 +7,8 @@ export interface SourceAdapter {
   seekToLive(): void;
   /** Called when the props for audio, text or their timing may have changed. */
   applyTracks(): void;
-  /** Tries another way of playing after a fault, or reports a failure. A film without a sound track may be silent. */
+  /** Tries another way of playing, or reports a failure. Ignores the fault "silent" if the film has no sound track. */
   recover(fault: PlaybackFault): void;
-  /** Once the result has settled, another adapter may use the element. */
+  /** Stops playback. If this returns a promise, another adapter must not use the element before it settles. */
   close(): unknown;
 }

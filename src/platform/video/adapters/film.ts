@@ -35,8 +35,8 @@ export interface OpenFilm extends FilmOpened {
   beginsAgain(): Promise<boolean>;
   contents(): Promise<FilmContents>;
   /**
-   * Whether ffmpeg can still read the film, after playback has failed. Only a film that hasn't played yet may reuse the
-   * probe of this opening.
+   * Whether ffmpeg can still read the film, after playback has failed. If the film `hasPlayed`, it is always probed
+   * again. Otherwise a probe made since it was opened counts.
    */
   isReadable(hasPlayed: boolean): Promise<boolean>;
   /** One entry for each text track in `contents`, or null if the file has no index of the cues. */

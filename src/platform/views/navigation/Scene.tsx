@@ -28,7 +28,7 @@ export type SceneDescriptor = Descriptor<ScreenOptions, NavigationProp<ParamList
 interface SceneProps {
   options: ScreenOptions;
   /**
-   * Whether this is the active screen. Taps, the keyboard and screen readers reach no other one, even during a fade.
+   * Whether this is the active screen. All others ignore taps, the keyboard and screen readers, even during a fade.
    */
   isCurrent: boolean;
   /** A hidden screen keeps its state, size and scroll position, but the browser doesn't render it. */
