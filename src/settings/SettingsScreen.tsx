@@ -120,7 +120,10 @@ export function SettingsScreen() {
   );
 }
 
-/** The tab stays mounted, so a failed request is repeated whenever a page opens. */
+/**
+ * Whether the backend has a feedback board. The tab stays mounted, so a failed request is repeated whenever a page
+ * opens.
+ */
 function useHasBoard(page: SettingsPageId | null): boolean {
   const [hasBoard, setHasBoard] = useState(false);
   const isOffered = useLoaded(page ?? 'list', () => boardService.boardAvailable());

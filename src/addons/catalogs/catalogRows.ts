@@ -89,7 +89,7 @@ export function buildCatalogRows(
   return [...rows.values()];
 }
 
-/** Updates stored row ids, since an update may have changed an add-on's id. */
+/** Replaces outdated ids in a stored list of rows, since an add-on's update may have changed its id. */
 export const presentRowIds = (ids: readonly string[], rows: readonly CatalogRow[]): string[] =>
   ids.map((id) => rows.find(({ earlierKeys }) => earlierKeys.includes(id))?.key ?? id);
 

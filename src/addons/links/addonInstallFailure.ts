@@ -3,7 +3,7 @@ import { message, t } from '#/i18n/messages';
 import { InvalidManifestError } from '../list/manifestParsing';
 import { AddonRequestFailure } from '../protocol/addonHttp';
 
-/** "http_" and the status, "manifest_invalid", "timeout", "network" or "other". */
+/** A code for the error: "http_" and the status, "manifest_invalid", "timeout", "network" or "other". */
 export function addonInstallFailure(error: unknown): string {
   if (error instanceof InvalidManifestError || error instanceof SyntaxError) return 'manifest_invalid';
   if (!(error instanceof AddonRequestFailure)) return 'other';

@@ -28,7 +28,7 @@ export function createAddonSeeding(service: AddonService, list: ShownList, edit:
     /** Reinstalls missing default add-ons, except those that the user removed. */
     async reinstallMissing(removedIds: readonly string[]): Promise<void> {
       const lost = missingSeeds().filter(({ id }) => !removedIds.includes(id));
-      // The account has changed, so nothing is left to do.
+      // Rejects only if the account has changed. Then nothing is left to do.
       await installSeeds(lost, 'Self-heal').catch(() => {});
     },
 

@@ -15,7 +15,7 @@ type Addons = readonly (InstalledAddon | null | undefined)[] | null | undefined;
 
 const present = (addons: Addons): InstalledAddon[] => (Array.isArray(addons) ? addons.filter((addon) => !!addon) : []);
 
-/** Ignores `enabled`. */
+/** Also true for add-ons that are switched off (`enabled`). */
 export const addonProvidesStreams = (addon: InstalledAddon): boolean =>
   !isCapabilityDisabled(addon, 'stream') && servesResource(addon.manifest, 'stream');
 

@@ -110,7 +110,7 @@ test('speed is smoothed, and a report that arrives after a pause does not undo i
     [0, 1000],
     [2, 5000],
     [1, 6000],
-    // Held back while the page was busy.
+    // The report before this one was delayed by the busy page, so both arrive almost at once.
     [0.03, 8000],
     [1, 9600],
   ] as const) {

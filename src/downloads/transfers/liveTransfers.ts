@@ -93,7 +93,8 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
     // Writes the record before it releases the task, which reports its outcome only once.
     patch(transfer, outcome);
     forget(transfer);
-    // On a full disk only the downloads that fit may start, and without the disk none, or all would fail in a row.
+    // If the disk is full, only downloads that fit may start, and if it is disconnected, none. Otherwise all waiting
+    // downloads would fail one after the other.
     if (outcome.errorCode === NO_SPACE) void files.freeSpace().then(fillSlots, () => {});
     else if (outcome.errorCode !== NO_DEVICE) fillSlots();
   }

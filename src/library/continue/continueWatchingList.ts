@@ -57,8 +57,8 @@ interface Frontier {
 type Summaries = Readonly<Record<string, EpisodeAvailabilitySummary>>;
 
 /**
- * Expects the newest rows first, since a title's first row sets `activeAt`. Episodes that the series no longer has
- * count only if there are no others.
+ * The farthest episode of each series. `rows` must be sorted newest first, since a series' first row sets `activeAt`.
+ * Episodes that the series no longer has count only if there are no others.
  */
 function seriesFrontiers(rows: readonly HistoryItem[], summaries: Summaries): Frontier[] {
   const isGone = (row: HistoryItem) => !!summaries[row.imdbId]?.goneEpisodes?.has(historyItemKey(row));
@@ -86,7 +86,8 @@ const rank = ({ isNextUp, type }: ContinueWatchingItem) => (isNextUp ? 0 : type 
 
 /**
  * Keeps one entry for each title, newest first. An unfinished entry takes precedence over a next episode, and an
- * episode over a film with the same id; then the latest entry, then the one with the farthest position.
+ * episode over a film with the same id. Otherwise the latest entry is kept, or at equal times the one with the farthest
+ * position.
  */
 export function dedupeContinueWatching<Entry extends ContinueWatchingItem>(entries: readonly Entry[]): Entry[] {
   const kept = new Map<string, Entry>();

@@ -6,7 +6,7 @@ interface PartyEpisode {
   imdbId: string;
   season?: number | undefined;
   episode?: number | undefined;
-  /** Set if add-ons know the video under another id. */
+  /** The add-ons' id of the video. Set if it isn't made of the fields above, as in "tt1234567:1:2". */
   videoId?: string;
 }
 

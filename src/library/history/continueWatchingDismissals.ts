@@ -8,7 +8,7 @@ import { watchedState } from './watchedRule';
 export interface CwDismissal {
   imdbId: string;
   dismissedAt: string;
-  /** The title was removed from the library, and returns to the list when it is saved again. */
+  /** Set if the title was removed from the library. It then also returns to the list when it is saved again. */
   isRemoval?: true | undefined;
 }
 

@@ -83,7 +83,9 @@ export function rowsOnlyInIndex({ history, watchedIndex, lastSeen }: WatchedList
 
 const lastKeys = new WeakMap<WatchedIndex, WatchedIndex>();
 
-/** Cached, since a long index holds many more episodes than titles. */
+/**
+ * The key of each title's last episode, or of the film. Cached, since a long index holds many more keys than titles.
+ */
 function lastKeysOf(index: WatchedIndex): WatchedIndex {
   const keys =
     lastKeys.get(index) ??

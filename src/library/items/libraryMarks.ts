@@ -17,7 +17,7 @@ export type ChangedMarks = Readonly<Partial<Record<LibraryMark, string>>>;
 /** A title to send. Without `changed`, all marks count as edited. */
 export type EditedTitle = LibraryItem & { changed?: ChangedMarks | undefined };
 
-/** Some backends store whole seconds. */
+/** The least difference between two dates that all backends keep, since some store whole seconds. */
 const STEP_MS = 1000;
 
 /** Copies the `marks` of `other` to `row`. */

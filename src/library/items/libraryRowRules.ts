@@ -1,7 +1,7 @@
 import { isoTime, timeOf } from '#/core/values/times';
 import type { LibraryItem } from './libraryItem';
 
-/** The `updatedAt` of a row that must not be sent any more and that any version of the backend replaces. */
+/** The `updatedAt` of a row that must not be sent any more, since the backend's own row is newer. */
 export const STALE_LIBRARY_ROW_AT = '1970-01-01T00:00:00.000Z';
 
 /** Dates a row that was edited on this device. */

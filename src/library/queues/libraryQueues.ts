@@ -55,7 +55,7 @@ const parseEntries = (value: unknown) => asRecord(value) as PendingHistory;
 /** The records that a deletion changes. Unmarking a film also changes its library row. */
 const recordsOf = (entry: HistoryDelete) => [historyItemKey(entry), ...(entry.isUnwatched ? [entry.imdbId] : [])];
 
-/** Means all titles: earlier versions did not store which ones were edited. */
+/** Stands for all titles, since earlier versions of the app did not store which titles were edited. */
 const EVERY_TITLE = '*';
 /** The edited marks by `imdbId`; null if they are unknown. */
 type Edits = Readonly<Record<string, ChangedMarks | null>>;

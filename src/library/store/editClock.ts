@@ -8,7 +8,7 @@ const KEY = 'kinzo.sync.datedAhead';
 /** Used as `imdbId` for edits of the whole history. */
 export const EVERY_TITLE = '';
 const MAX_TITLES = 200;
-/** Some backends store whole seconds. */
+/** The least difference between two dates that all backends keep, since some store whole seconds. */
 const STEP_MS = 1000;
 
 /**

@@ -91,7 +91,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         };
       });
     const marked = watched ? markedHistoryRows(request, targets, rowOf, startedAt) : [];
-    // Restored places keep their original `watchedAt`, so that later progress from an offline device still wins.
+    // Restored progress (`places`) keeps its original `watchedAt`, so that later progress from an offline device still
+    // wins.
     const written = places ?? marked;
     put(written, watched ? watchedKeys : []);
 
@@ -151,8 +152,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     queues.settleHistoryDeletes(accountId, removed);
     queues.settleSaves(accountId, marked);
     if (watched) return;
-    // Sends places, and progress made meanwhile, only after the marks are deleted: backends that ignore times would
-    // delete them too.
+    // Restored progress, and progress made meanwhile, is sent only after the marks are deleted. Otherwise backends that
+    // ignore times would delete it too.
     const played = lists.of(profileId).history.filter((row) => rowKeys.has(historyItemKey(row)) && !isOlder(row));
     queues.queueSaves(accountId, played, 'autosave');
     for (const place of [...(places ?? []), ...played]) void delivery.deliverSave(accountId, place);

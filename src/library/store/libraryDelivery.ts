@@ -230,8 +230,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       queues.libraryDeletes.read(profileId).some((other) => other.imdbId === imdbId && other.at === at);
     if (!isWaiting() || queues.isHeldBack(profileId, imdbId, at)) return;
     try {
-      // The backend would keep a title that is on the watchlist. Failures are ignored, since the removal also clears
-      // the watchlist.
+      // Some backends keep a title that is on the watchlist, so it leaves the watchlist first. Failures are ignored,
+      // since on other backends the removal alone is enough.
       if (wasOnWatchlist) await sync.leaveWatchlist(imdbId, profileId, at).catch(() => {});
       if (unsent) await sync.pushLibrary([unsent], profileId);
       // The title may have been saved again meanwhile.

@@ -26,7 +26,10 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
     return [row && libraryRowTime(row)];
   }
 
-  /** Changes the title's row, or adds `item` as one that isn't saved. `mark` is absent if only the name changes. */
+  /**
+   * Changes the title's row. If there is none, adds one for `item`, which only stores the mark: the title isn't saved
+   * to the library. `mark` is absent if only the name changes.
+   */
   function editRow(
     imdbId: string,
     edit: Partial<LibraryItem>,
@@ -143,7 +146,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       editRow(imdbId, { isFavorite: !rowOf(imdbId)?.isFavorite }, 'isFavorite', item);
     },
 
-    /** For the player, which saves the history itself. */
+    /** Changes only the title's row. For the player, which saves the history itself. */
     markItemWatched(imdbId: string): void {
       if (rowOf(imdbId)) editRow(imdbId, { watched: true }, 'watched');
     },

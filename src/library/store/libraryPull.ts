@@ -192,7 +192,8 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
       pullAtOnce();
     },
     /**
-     * Called when the backend is online again. Starts no run if the socket has delivered all changes since the last.
+     * Called when the backend is online again. Starts no run if the last one succeeded and the socket has delivered all
+     * changes since then.
      */
     resume(): void {
       const hasMissedNothing = current !== null || engine()?.isLiveSince(startedAt + LIBRARY_GAP_MS);

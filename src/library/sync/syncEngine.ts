@@ -228,7 +228,7 @@ export function createSyncEngine(services: SyncEngineServices) {
         // The backend also sends back this device's own changes.
         if (event?.senderDeviceId && event.senderDeviceId === deviceId) return;
         if (event?.resource !== 'settings') emit(event);
-        // The event's values may be older than those that were fetched meanwhile.
+        // Settings are fetched, since the event's values may be older than those that were fetched meanwhile.
         else if (event.profileId == null || event.profileId === getProfileId()) read(false).catch(ignoreFailure);
       },
       media_server_signin_request(payload) {

@@ -20,6 +20,6 @@ export function writeLastKnown(storage: KeyValueStorage, key: string | null, val
     if (value === null) storage.removeItem(key);
     else storage.setJSON(key, value);
   } catch {
-    // Without a stored value, the next visit waits for the backend's response.
+    // If the value can't be stored, the next visit waits for the backend's response.
   }
 }

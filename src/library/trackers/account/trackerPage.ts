@@ -77,7 +77,7 @@ export function createTrackerPage(services: TrackerPageServices) {
     endPolling = pollPin(clock, pin, service.pollPin, {
       async onConnected() {
         void refreshLibrary();
-        // Before the new status has loaded, the page would offer to connect again.
+        // The code stays until the new status has loaded. Without it, the page would offer to connect again.
         await tracker.loadStatus();
         store.setState({ pin: null });
       },
