@@ -5,7 +5,7 @@ const DEFAULT_PORTS = { backend: 4200, samples: 4300 };
 /** The companion listens on the page's port and on those right after it. */
 const PAGE_PORT_COUNT = 10;
 
-/** `KINZO_PORT` is the page's port. Another process moves if its default port is among those of the page. */
+/** `KINZO_PORT` is the page's port. Other processes get another port if their default one is among the companion's. */
 function portOf(name, pagePort) {
   if (name === 'device' || !pagePort) return pagePort;
   const distance = DEFAULT_PORTS[name] - Number(pagePort);

@@ -17,7 +17,7 @@ export interface Account {
 }
 
 const PASSWORD_GUESSES = { limit: 10, windowMs: 5 * 60_000 };
-/** Sign-ins from one network address, to any accounts, since checking a password is slow. Enough for a school. */
+/** Limits sign-ins from one network address, since checking a password is slow. Enough for a school. */
 const SIGN_INS_OF_ONE = { limit: 100, windowMs: 5 * 60_000 };
 const GUESSES_FROM_ANYWHERE = { free: 20, windowMs: 5 * 60_000, mostMs: 3000 };
 const LONGEST_EMAIL = 254;

@@ -75,7 +75,7 @@ const EVERYONE = 'everyone';
 /** Includes the device ID, since receipts and form IDs are valid only from their own device. */
 const printOf = (receipt: string, { deviceId }: Sender) => fingerprint(`${deviceId}\n${receipt}`);
 
-/** Whose `MOST_BYTES` a report counts towards. Null for all strangers together. */
+/** The account to whose limit of `MOST_BYTES` a report counts. Null for strangers, who share one limit. */
 const shareOf = ({ accountId, isStranger }: Report) => (isStranger ? null : accountId);
 
 const summaryOf = ({ id, sent: { kind, title }, status, fixedIn, ownerNote, createdAt }: Report) => ({

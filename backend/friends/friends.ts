@@ -14,7 +14,7 @@ interface Friendship {
 }
 
 interface FriendsChange {
-  /** `ended`: a friendship or request has ended. `removed`: follows `ended` if a friend was removed. */
+  /** `ended`: a friendship or request has ended. If a friend was removed, a second change `removed` follows. */
   kind: 'requested' | 'accepted' | 'ended' | 'removed' | 'blocked';
   by: string;
   other: string;

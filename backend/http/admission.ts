@@ -6,9 +6,9 @@ export type Admission = typeof isFromThisComputer;
 const quoted = (text: string | undefined) => JSON.stringify(text?.slice(0, 100));
 
 /**
- * Decides by host and origin which requests the backend accepts. With a public address, these include requests that a
- * proxy forwards under that name, with or without its port. Web pages may send requests only if they come from a Kinzo
- * on the user's own computer or from the backend itself.
+ * Decides by the `host` and `origin` headers which requests the backend accepts. With `publicUrl`, its host is accepted
+ * too, with or without the port, since a proxy forwards such requests. Web pages may send requests only if they come
+ * from a Kinzo on the user's own computer or from the backend itself.
  *
  * The first rejection of each kind is logged, to help with setting up a proxy.
  */

@@ -10,7 +10,7 @@ const LONGEST_ARMING_MS = 180_000;
 const LONGEST_HOLD_MS = 30_000;
 /** How long the host's position reports are ignored after a pause. Those sent before the pause would undo it. */
 const STALE_SAMPLES_MS = 1500;
-/** How far a guest's pause or stall may move the room. */
+/** How far a guest's pause or stall may change the room's playback position. */
 const GUEST_RANGE_SEC = 2;
 
 type Phase =

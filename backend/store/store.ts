@@ -27,7 +27,7 @@ export interface Store {
    * back and the promise rejects.
    */
   keep(work: () => Promise<unknown>): Promise<void>;
-  /** For changes whose loss does no harm: if they can't be written, a surrounding `keep` does not reject. */
+  /** Runs `work`, whose changes may be lost: if they can't be written, a surrounding `keep` doesn't reject. */
   unkept(work: () => void): void;
   close(): Promise<void>;
 }

@@ -112,8 +112,8 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     Math.max(madeAt, ...Object.values(timesOf(writer, profileId, imdbId)).map((at) => at + 1));
 
   /**
-   * Change time for all marks of a title from an older app, which dates only the title. If the title was changed there
-   * after its last change arrived here, it wins over every mark, even one dated by a clock that is ahead.
+   * When a title from an older app was changed. Those apps date the whole title, not each mark. A change that was made
+   * after the last one arrived here wins over every mark, even over one dated by a clock that is ahead.
    */
   function wholeTitleAt(writer: Writer, profileId: string, sent: LibraryRow): number {
     const at = changeTime(sent);

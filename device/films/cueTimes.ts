@@ -8,7 +8,7 @@ type ReadPart = (start: number, length: number) => Promise<Buffer>;
 const HEAD_BYTES = 256 * 1024;
 /** The indexes of a long film take a few megabytes. */
 const MAX_INDEX_BYTES = 32 * 1024 * 1024;
-/** For all text tracks together. A few corrupt bytes in an index can claim billions. */
+/** Limit for all text tracks together, since a few corrupt bytes in an index can claim billions of cues. */
 const MAX_CUES = 500_000;
 
 /**

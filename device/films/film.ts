@@ -8,7 +8,7 @@ import { TrafficMeter } from './traffic';
 import type { WholeFile } from './wholeFile';
 import type { FilmContents, FilmRequest } from './wire';
 
-/** Under this path, a program gets the film whose token it sends as proxy credentials. */
+/** Base path for ffmpeg and ffprobe. The film's token is in their proxy credentials, so it isn't part of the path. */
 const PROGRAM_PATH = '/film/own/';
 /** Maximum number of paths in `named`, since live playlists keep adding new ones. */
 const MAX_NAMED = 300_000;

@@ -16,11 +16,11 @@ const BUSY_STATUSES = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
  * link.
  */
 const OVERLOAD_STATUSES = new Set([429, 458, 503, 509]);
-/** A host that hasn't responded by then may be waiting for another connection to close. */
+/** A host that hasn't responded within this time may be waiting for another connection to close. */
 const CLOSE_IDLE_AFTER_MS = 3000;
 /**
- * Timeout of `testRangeSupport`, added to a multiple of the film's own response time. A host that allows one connection may
- * leave the next one waiting.
+ * `testRangeSupport` times out after `RANGE_TEST_MS` plus `RANGE_TEST_FACTOR` times the film's own response time. A
+ * host that allows only one connection may never respond to the test.
  */
 const RANGE_TEST_MS = 3000;
 const RANGE_TEST_FACTOR = 3;

@@ -86,7 +86,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     if (!playlist) return wrongKind();
     return new Response(playlist.text, { headers: { ...guarded, 'content-type': playlist.type } });
   }
-  // The browser would play an HLS playlist in place of a file, and load its segments past the companion.
+  // If the host sends an HLS playlist instead of a file, the browser would load its segments without the companion.
   if (isFilm && (!request.range || request.range.startsWith('bytes=0-'))) {
     const head = await peek(raw, HLS_HEAD_BYTES, withTimeout(request.signal, PEEK_MS));
     if (playlistKind(head.toString('utf8', 0, HLS_HEAD_BYTES)) === 'hls') return wrongKind();

@@ -14,7 +14,10 @@ import { serverTestControls } from './serverTestControls';
 import { signInRoutes } from './signIn';
 import { ServerState } from './state';
 
-/** Not the real servers' ports, which may be in use on this computer. Emby has two addresses, to test switching. */
+/**
+ * Not the real servers' ports, which may be in use on this computer. Emby reports a second address, which the app uses
+ * if the first one fails.
+ */
 const PORTS = { jellyfin: [8196], emby: [8296, 8396] };
 const QUESTIONS = { jellyfin: 'who is jellyfinserver?', emby: 'who is embyserver?' };
 

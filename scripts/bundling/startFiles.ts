@@ -25,8 +25,8 @@ const START = Object.entries({
 /** Chunks that the first screen loads with `import()`. These import the others. */
 const DYNAMIC_CHUNKS = ['libraries', 'defaults', 'app'];
 /**
- * Chunks of which the start runs a large part. The code in "holders" mostly runs later or never, and would only use
- * memory.
+ * Chunks to compile ahead, since most of their code runs during the start. "holders" isn't one of them: its compiled
+ * code would only use memory, since it mostly runs later or never.
  */
 const EAGER_CHUNKS = [...DYNAMIC_CHUNKS, 'controls'];
 

@@ -9,7 +9,7 @@ interface DashOptions {
   isForProgram: boolean;
 }
 
-/** Approximate number of elements and attributes, which the parser keeps in memory. */
+/** Limit for a manifest's elements and attributes together, since the parser keeps them in memory. */
 const MAX_PIECES = 400_000;
 const MAX_DEPTH = 32;
 const ADDRESS_ATTRIBUTES = new Set(['media', 'initialization', 'sourceurl', 'index', 'bitstreamswitching']);

@@ -16,7 +16,7 @@ export const MAX_PLAYLIST_BYTES = 8 * 1024 * 1024;
 /** Enough to recognize a playlist. */
 export const PLAYLIST_HEAD_BYTES = 1024;
 const MAX_VARIANTS = 200;
-/** For all playlists of a film together, since ffmpeg keeps them in memory. */
+/** Limits for all playlists of a film together, since ffmpeg keeps them in memory. */
 const MAX_FILM_CHARS = 48 * 1024 * 1024;
 const MAX_FILM_ADDRESSES = 150_000;
 /** ffmpeg truncates longer URLs, and so would lose the mark. */
