@@ -95,7 +95,7 @@ let isFirstChoice = true;
 export function createProfileStore(services: ProfileStoreServices) {
   const { service, account, refreshTheme } = services;
   const reported = new ProfileGoneReportGuard();
-  /** The account of the current profiles, and the step that its state led to. */
+  /** The account that the current profiles belong to, and the last step taken for it. */
   let followed: { accountId: string | null; step?: ProfileAuthStep } = { accountId: null };
   /** Incremented with every change of the account. */
   let generation = 0;

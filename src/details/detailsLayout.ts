@@ -9,7 +9,7 @@ export const LOGO_HEIGHT = 60;
 
 interface DetailsLayout {
   isTablet: boolean;
-  /** Whether the buttons are centred and as wide as their labels. Otherwise, they share the line. */
+  /** Whether the buttons are centred and as wide as their labels. In a narrower window, they fill the line. */
   hasFreeLine: boolean;
   /** Side padding of the text column. Rows of cards start there too, but extend to the window's edge. */
   edge: number;

@@ -34,13 +34,12 @@ import type { TitleEpisode } from './titleEpisodes';
 
 const EPISODE_PAGE_SIZE = 40;
 const EPISODE_PAGE_PRELOAD_PX = 1600;
-/**
- * Distance from the top after scrolling to an episode picked in the ratings, or to the section if the add-on lacks it.
- */
+/** An episode picked in the ratings is scrolled to this distance from the top. */
 const FOCUSED_ROW_TOP = 140;
+/** If the add-on lacks the picked episode, the section is scrolled to this distance from the top. */
 const SECTION_TOP = 72;
 
-/** Each new object scrolls the page once. */
+/** An episode picked in the ratings. Each new object scrolls the page once. */
 export interface FocusedEpisode {
   season: number;
   episode: number;

@@ -52,7 +52,7 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
   const read = <Data>(path: string, listsOf: (data: Data | undefined) => Partial<FriendsLists>) =>
     api.get<Data>(path).then(
       ({ data }) => keep(listsOf(data.data)),
-      // Keeps the cached list.
+      // On failure, the cached list stays.
       () => {},
     );
   const loadSent = () =>

@@ -97,7 +97,7 @@ async function isOnMediaServer(media: PartyMedia): Promise<boolean> {
   return isFound;
 }
 
-/** If the user's media server has the title, explains why the lobby doesn't list it, unlike the sources screen. */
+/** Shown if no add-on has a source. Media servers aren't searched, which the text explains if one has the title. */
 function NothingFound({ sources, hasAddons }: { sources: LobbySources; hasAddons: boolean }) {
   const media = useWatchParty((party) => party.media);
   const failures = useStoreWhileVisible(sources.store, (state) => state.failures);

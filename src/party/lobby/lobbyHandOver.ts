@@ -9,7 +9,7 @@ import { armingOf, dueStart } from '../rules/startGate';
 import type { RoomState } from '../state/roomState';
 import type { LobbyCandidate } from './lobbyCandidates';
 
-/** The countdown ends after this time, since on a device with a wrong clock the start may seem minutes away. */
+/** Upper limit of the countdown. On a device with a wrong clock, the start may seem to be minutes away. */
 const LONGEST_COUNTDOWN_MS = 8000;
 
 export const episodeOf = ({ type, season, episode }: PartyMedia) =>

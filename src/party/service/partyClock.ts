@@ -4,7 +4,7 @@ import { CLOCK_RESYNC_MS, CLOCK_SAMPLES, type ClockSample, clockOffsetFromSample
 import type { Send } from './partySocket';
 
 const BURST_SPACING_MS = 250;
-/** Includes earlier bursts, since a busy page reads all responses of a burst late. */
+/** Also keeps samples of earlier bursts, since a busy page may read all responses of one burst late. */
 const KEPT_SAMPLES = 3 * CLOCK_SAMPLES;
 
 /** The backend's time, as an offset from the monotonic clock, since the device's clock may be wrong or jump. */

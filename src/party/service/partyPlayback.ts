@@ -41,7 +41,7 @@ interface ReadyCheck {
   startFrom: number;
 }
 
-/** Sends the host's position and the members' controls. The start gate blocks both while everybody gets ready. */
+/** Sends and receives the host's position, plays, pauses and seeks, except while the start gate is closed. */
 export function createPartyPlayback(services: PlaybackServices) {
   const { clock, monotonicNow, serverNow, send, emit, isHost } = services;
   const broadcast = createTimer(clock);

@@ -181,7 +181,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     const before = engine.input.session;
     const { primary, preferredEngine } = input.session;
     const isNewSource = playbackSourceKey(primary) !== playbackSourceKey(before.primary);
-    // Must come first: the report is about the source that is left, and reads the input and the state.
+    // Must run before the input and the state change, since the report describes the previous source.
     if (isNewSource) reports.onSourceLeft();
     engine.input = input;
     followSource();

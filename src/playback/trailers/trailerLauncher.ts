@@ -1,6 +1,6 @@
 import { nativeModules } from '#/platform/device/nativeModules';
 
-/** "player": inside the app. "youtube": handed to the video site. */
+/** Where trailers play. "player": inside the app. "youtube": on the video site. */
 type TrailerMode = 'player' | 'youtube' | 'none';
 
 const VIDEO_SITE_ID = /^[\w-]{6,20}$/;
@@ -15,7 +15,7 @@ export async function trailerMode(): Promise<TrailerMode> {
   }
 }
 
-/** The keys that the in-app player refused; null when nothing was opened at all. */
+/** Returns the keys that the in-app player could not play, or null if nothing was opened. */
 async function open(mode: TrailerMode, keys: string[], startKey: string): Promise<string[] | null> {
   const module = nativeModules.KinzoTrailer;
   if (!module || mode === 'none') return null;

@@ -21,7 +21,7 @@ interface ControlsState {
   subtitleView: SubtitleView;
   /** Unlike a panel, the party's chat doesn't keep the controls visible. */
   chatOpen: boolean;
-  /** Height of the bottom controls. Overlays stay above them, even while they are hidden. */
+  /** Height of the bottom controls. Overlays leave this space free even while the controls are hidden. */
   deckHeight: number;
   feedback: { jump: SeekJump; leaving: boolean } | null;
   aspectNotice: string | null;

@@ -16,7 +16,7 @@ import { createControlsStore } from './controlsStore';
 import { createGestures, DOUBLE_TAP_SECONDS } from './gestures';
 import { createTransport } from './transport';
 
-/** Same as the buttons beside Play. */
+/** Same jumps as the buttons beside Play. */
 const MEDIA_KEY_SECONDS = { seekbackward: -10, seekforward: 30 };
 
 /** Creates a player's controls, and connects them to playback, mouse and keyboard. */

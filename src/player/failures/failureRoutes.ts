@@ -47,7 +47,7 @@ export function streamsReturnParams(
   const { initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = route;
   return {
     id: routeIdentity(route).contentId ?? '',
-    // Keeps the type, since a channel's add-on has no film of that id.
+    // Keeps types such as "channel", since the add-on wouldn't find the id under "movie".
     type: route.type || 'movie',
     ...omitNullish({
       title,

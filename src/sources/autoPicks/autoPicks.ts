@@ -81,7 +81,7 @@ function savedRow(input: PickInput): AddonStream | undefined {
   return row && row.url !== failedJustNow(params)?.failedUrl && isPlayableInternally(row) ? row : undefined;
 }
 
-/** The release that was watched before. Opens as soon as it is found. */
+/** Picks the release that was watched before, as soon as it is found. */
 function savedSourcePick(input: PickInput): AutoPick | null {
   const { params, scan, serverOptions, serverSearchDone, p2p } = input;
   const onServer = serverOptions.find(
@@ -113,7 +113,7 @@ function bestRow(input: PickInput): AddonStream | undefined {
   return bestOf(startingRows(input), launch?.kind === 'best' ? launch.previousRelease : undefined);
 }
 
-/** The host's file, as soon as it is found. Otherwise the best row, since the room is waiting. */
+/** Picks the host's file as soon as it is found, or else the best row, since the room is waiting. */
 function partyPick(input: PickInput): AutoPick | null {
   const { params, scan, p2p } = input;
   const row = scan.streamRows.find((row) => isPartyFile(params, streamInfoHash(row), row.fileIdx));
@@ -156,7 +156,7 @@ function firstPlayPick(input: PickInput): AutoPick | null {
   return openingOrList(input, row && !isExternal(row) ? row : undefined);
 }
 
-/** The next episode, preferably from the same release as the previous one. */
+/** Picks the next episode's source, preferably from the same release as the previous episode. */
 function nextEpisodePick(input: PickInput): AutoPick | null {
   const { params, scan, serverSearchDone, bingeGroup } = input;
   if (scan.scanning) return null;
@@ -170,7 +170,7 @@ function nextEpisodePick(input: PickInput): AutoPick | null {
   return openingOrList(input, row);
 }
 
-/** The row that the app opens by itself, based on the results so far. */
+/** Returns what the app does by itself, based on the results so far. */
 export function autoPick(input: PickInput): AutoPick | null {
   const { params, serverOptions } = input;
   const launch = params.launch?.kind;

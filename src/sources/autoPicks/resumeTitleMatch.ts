@@ -64,7 +64,7 @@ export function mostSimilar(rows: readonly AddonStream[], release: string): Addo
   return most >= MIN_SIMILARITY ? rows.find((row) => similarity(row) === most) : undefined;
 }
 
-/** The row that is certainly the saved one, so that the remaining add-ons needn't be waited for. */
+/** Returns the row that is certainly the saved one, if any. The app then doesn't wait for the other add-ons. */
 export function exactTitleEarlyExit(rows: readonly AddonStream[], hint: string): AddonStream | undefined {
   const wanted = normalizeReleaseName(hint);
   if (!wanted || isSourceLabelOnlyHint(hint)) return undefined;

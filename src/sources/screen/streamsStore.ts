@@ -291,7 +291,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
           if (state === 'active') settle();
         }),
         dependencies.reach.subscribe(() => {
-          // Reset at once, so that a screen that is covered or busy now doesn't search later.
+          // `cameOnline` is reset at once, so that a screen that is covered or busy now doesn't search later.
           setState({ cameOnline: true });
           setState({ cameOnline: false });
         }),

@@ -12,7 +12,7 @@ import { AS_TYPED, stepStyles } from './stepStyles';
 
 interface UserTileProps {
   name: string;
-  /** For users who aren't listed. */
+  /** Whether this option is for users who aren't listed. */
   isOther?: boolean;
   isChosen: boolean;
   disabled: boolean;
