@@ -129,7 +129,7 @@ interface DayCellProps {
   cell: MonthCell;
   height: number;
   thumbHeight: number;
-  /** Wide and low: the posters are beside the date, not below it. */
+  /** Whether the cell is wide and low, with its posters beside the date instead of below it. */
   isLow: boolean;
   isSelected: boolean;
   onPress: (day: string) => void;

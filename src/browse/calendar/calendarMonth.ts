@@ -30,7 +30,7 @@ export function shiftMonth(month: CalendarMonth, delta: number): CalendarMonth {
 export const rowsByDay = ({ recent, upcoming }: Agenda): RowsByDay =>
   new Map([...recent, ...upcoming].map(({ day, rows }) => [day, rows]));
 
-/** Full weeks from Monday. Each day's rows must start with unwatched ones. */
+/** The month as full weeks from Monday. Each day's rows must start with unwatched ones, which then get the posters. */
 export function buildMonthGrid(month: CalendarMonth, rows: RowsByDay, today: string): MonthCell[][] {
   const cellOf = (day: string): MonthCell => {
     const ofDay = rows.get(day) ?? [];

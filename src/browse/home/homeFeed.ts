@@ -4,7 +4,7 @@ import type { HomeRow } from '#/cards/rows/homeRow';
 import { visibleHomeRows } from '#/core/settings/values/homeRowOrder';
 import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/home/serverRowIds';
 
-/** "hero" and "continue" are Home's own entries. */
+/** The featured titles ("hero"), the titles in progress ("continue") or a row of titles. */
 export type HomeListEntry = 'hero' | 'continue' | HomeRow;
 
 /** Items by row key. */

@@ -36,7 +36,8 @@ export interface NimboOverlayProps {
   containerStyle?: StyleProp<ViewStyle>;
   'aria-label'?: string;
   /**
-   * Identifies the question in a surface that can show several. A new one resets focus and again ignores early presses.
+   * Identifies the current question, if the overlay shows several in turn. A new question resets focus, and ignores
+   * presses for a moment.
    */
   question?: string;
   children?: ReactNode;

@@ -13,9 +13,7 @@ async function load(): Promise<ContentFrame> {
   return loaded ?? Fixed;
 }
 
-/**
- * The component around an overlay's content. Null until the gesture library has loaded, with the first draggable sheet.
- */
+/** The component around an overlay's content. Null while the first draggable sheet loads the gesture library. */
 export function useContentFrame(isDraggable: boolean): ContentFrame | null {
   const [dragging, setDragging] = useState(() => loaded);
   useEffect(() => {

@@ -25,7 +25,7 @@ interface HeroBackdropProps {
   overscanX: number;
   overscanY: number;
   wantsArt: boolean;
-  /** Whether it may look up art on the network. */
+  /** Whether the title's poster may be looked up on the network. Otherwise only a cached one is used. */
   lookup: boolean;
   /** Whether this is the visible slide. */
   isFirst: boolean;
