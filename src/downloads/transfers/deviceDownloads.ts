@@ -35,7 +35,10 @@ downloadEngine.configure({
     get finished() {
       return t('Saved for offline');
     },
-    /** Downloads continue while another profile is active, which may not see their titles. */
+    /**
+     * Whether a notification may name the download's title. Downloads continue while another profile is active, which
+     * may not be allowed to see the title.
+     */
     mayName({ key = '' }) {
       const record = records.get(profileService.getActiveProfileId() ?? '', key);
       return record !== undefined && isShownTo(profileService.getActiveProfileIsKid(), record);

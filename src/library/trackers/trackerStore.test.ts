@@ -182,7 +182,7 @@ test('a response for one profile is ignored after a switch to another', async ()
   expect(tracker.store.getState()).toMatchObject({ library: null, isLoading: false });
   expect(world.storage.getAllKeys().filter((key) => key.includes('libraryCache'))).toEqual([]);
 
-  // Requests would still be sent for the other profile.
+  // No request is sent while another profile's id is stored, since the request would be for that profile.
   world.storage.setItem('activeProfileId', 'p1');
   await world.asked();
   expect(await tracker.store.getState().loadStatus()).toBeNull();

@@ -26,7 +26,7 @@ function open(id: TrackerId, pin: Partial<TrackerPinStart> | Error = {}) {
     opened: [] as string[],
     isBlocked: false,
     sent: 0,
-    /** Delays `loadStatus`. */
+    /** `loadStatus` waits for this promise. */
     loading: Promise.resolve(),
   };
   const create = () =>
