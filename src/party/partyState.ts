@@ -63,7 +63,7 @@ const FORWARDED = [
 type Forwarded = Pick<WatchPartyService, (typeof FORWARDED)[number]>;
 
 export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
-  /** Whether an open player shows the notice itself. */
+  /** Whether an open player shows `partyEndedNotice`. Otherwise, a dialog does. */
   playerHandlesNotices: boolean;
   recentParty: RecentParty | null;
   /** Code of the room whose host must approve the user. */

@@ -19,7 +19,7 @@ const ROW_HEIGHT = PICTURE.height + scaleForTablet(28);
 
 interface TrailerRowProps {
   trailers: readonly Trailer[];
-  /** If false, the row only keeps its height. */
+  /** If false, the row stays empty, at the same height. */
   showPictures: boolean;
   onPress: (key: string) => void;
 }

@@ -31,8 +31,8 @@ export function createTitleMatching(
   }
 
   async function lookup(client: MediaServerClient, { type, imdbId, title }: ServerTitleTarget) {
-    // With a title, the server can be searched without metadata. Emby can also be searched by id. For Jellyfin, a
-    // failed metadata request must not look like a missing title.
+    // Without metadata, a server can still be searched by `title`, and Emby by id. Otherwise, a failed metadata request
+    // is an error, since the server may have the title.
     const canDoWithout = !!title || client.flavor === 'emby';
     const meta = await getMetadata(type, imdbId).catch((error) => (canDoWithout ? null : Promise.reject(error)));
     return client.lookup({

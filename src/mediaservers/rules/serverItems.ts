@@ -166,8 +166,8 @@ export function serverResumeSeconds(
 }
 
 /**
- * The latest resume position of an item, on the server or in this device's history. It may have been continued from
- * another source, or finished in the server's own player. 0 means the start.
+ * Returns an item's latest resume position, from the server or from this device's history, since the user may have
+ * continued it from another source or in the server's own player. 0 means the start.
  */
 export function newerPlaceSeconds(userData: ServerUserData | undefined, local: HistoryItem | undefined): number {
   const isServerNewer = parseServerDate(userData?.LastPlayedDate) > (timeOf(local?.watchedAt) ?? 0);

@@ -17,7 +17,7 @@ export interface Moment {
   monotonic: number;
 }
 
-/** Until this position, playback hasn't really begun. */
+/** A film counts as started once it is beyond this position. */
 const START_S = 0.25;
 /** Lower positions aren't worth restoring. */
 const RESUMABLE_S = 1;

@@ -130,8 +130,8 @@ interface FailureInfo {
 }
 
 /**
- * What follows a final error: search for the same release again, play the next source, open the source list with this
- * one marked as dead, or show the error, with or without a note that no source is left.
+ * What follows a final error: search for the same release again, play the next source, open the source list with the
+ * failed source marked as dead, or show the error, with or without a note that no source is left.
  */
 export type AfterFailure = 'findAgain' | 'nextSource' | 'markedInList' | 'shown' | 'shownNoneLeft';
 

@@ -41,7 +41,7 @@ export function createFinishedMarks(engine: EngineContext, write: PositionGuard[
       const item = { imdbId, title: title.trim(), poster: metahubPosterUrl(imdbId), backdrop, watched: true };
       library.addToLibrary({ ...item, type: 'movie', addedAt: isoTime(clock.now()) }, UNMIRRORED);
     }
-    // Needed after adding too, since a title that was already a favourite keeps its old `watched`.
+    // Also needed after `addToLibrary`, which doesn't change `watched` of a title that was already a favourite.
     library.markItemWatched(imdbId);
   }
 

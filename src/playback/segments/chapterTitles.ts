@@ -70,7 +70,7 @@ const runAt = (tokens: string[], word: string[], starts = [...tokens.keys()]) =>
 
 export function chapterKind(title = ''): SegmentCategory | null {
   const { tokens, starts } = titleParts(title);
-  // "Intro End" marks where the intro stops.
+  // A chapter such as "Intro End" begins where the intro stops, so it isn't skipped.
   if (tokens.length > 1 && chapterTitleWords.endSuffix.includes(tokens.at(-1)!)) return null;
   const joined = tokens.join(' ');
   const winner = preparedWords().find((word) => {

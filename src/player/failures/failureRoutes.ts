@@ -47,7 +47,7 @@ export function streamsReturnParams(
   const { initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = route;
   return {
     id: routeIdentity(route).contentId ?? '',
-    // Keeps types such as "channel", since the add-on wouldn't find the id under "movie".
+    // Keeps types such as "tv", since the add-on wouldn't find a channel's id under "movie".
     type: route.type || 'movie',
     ...omitNullish({
       title,

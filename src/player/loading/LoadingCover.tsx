@@ -15,7 +15,7 @@ import { WaitNotice } from './WaitNotice';
 
 const FADE_IN_MS = 120;
 const FADE_OUT_MS = 220;
-/** Keeps the cover until the first frame, which appears shortly after the view has reported the end of buffering. */
+/** Delay of the cover's fade-out, since the first frame appears shortly after the view reports the end of buffering. */
 const WAIT_AFTER_LOAD_MS = 180;
 
 type LoadingCoverProps = Pick<PlayerLoadingOverlayProps, 'title' | 'imageUri' | 'logoUri'> & {

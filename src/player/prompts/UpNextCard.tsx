@@ -53,7 +53,7 @@ export function UpNextCard({ playback, upNext, counts, choosesSource, onPlay, on
   return (
     <NimboIn style={styles.card}>
       <View role="status" style={styles.words}>
-        {/* Announced with the card, not every second. */}
+        {/* Screen readers announce the countdown once with the card, not every second. */}
         <Text aria-live="off" style={styles.heading}>
           {seconds === null ? t('Up Next') : t('Up Next in {seconds}s', { seconds: String(seconds) })}
         </Text>
