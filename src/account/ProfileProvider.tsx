@@ -26,7 +26,7 @@ export function ProfileProvider({ children }: { children: ReactNode }) {
     createProfileStore({
       service: profileService,
       clock: systemClock,
-      reach: backendOnline,
+      backendOnline,
       account,
       onActiveProfileGone,
       subscribeProfileSync,

@@ -76,7 +76,7 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
   await settle();
   return {
     backend,
-    reach: network.services.reach,
+    backendOnline: network.services.backendOnline,
     service,
     storage,
     account,
@@ -267,7 +267,7 @@ test('kids profiles are the main profile’s to manage', async () => {
 test('what waits for the account is sent before another profile takes its place', async () => {
   const app = await start({ 'GET /profiles': lists(main, second) }, { stored: { activeProfileId: 'main' } });
   const senders: unknown[] = [];
-  app.reach.addUnsent({ name: 'library', isThere: () => true, send: async () => senders.push(app.activeId()) });
+  app.backendOnline.addUnsent({ name: 'library', isThere: () => true, send: async () => senders.push(app.activeId()) });
   app.state().switchProfile('second');
   expect([senders, app.activeId()]).toEqual([['main'], 'second']);
 });

@@ -51,7 +51,7 @@ export interface ProfilesState {
 }
 
 interface ProfileStoreServices extends BackendTaskServices {
-  reach: Pick<BackendOnline, 'subscribe' | 'tryLater' | 'addUnsent' | 'sendUnsent'>;
+  backendOnline: Pick<BackendOnline, 'subscribe' | 'tryLater' | 'addUnsent' | 'sendUnsent'>;
   service: ProfileService;
   account: {
     getState(): Pick<AuthState, 'user' | 'isGuest' | 'isLoading' | 'wasAccountDeleted'>;
@@ -362,7 +362,7 @@ export function createProfileStore(services: ProfileStoreServices) {
 
   function switchProfile(id: string): void {
     // Continues in the background.
-    void services.reach.sendUnsent();
+    void services.backendOnline.sendUnsent();
     const { profiles } = store.getState();
     const profile = profiles.find((other) => other.id === id);
     service.setActiveProfileId(id, profile?.isKid);

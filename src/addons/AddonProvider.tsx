@@ -26,7 +26,7 @@ export function AddonProvider({ children }: { children: ReactNode }) {
       settings,
       subscribeAddonSync,
       clock: systemClock,
-      reach: backendOnline,
+      backendOnline,
     }),
   );
   useEffect(() => connect(), [connect]);

@@ -55,7 +55,7 @@ const createStore = () =>
     isSignedIn: authService.isAuthenticated,
     subscribeAccessToken,
     onAppStateChange,
-    reach: backendOnline,
+    backendOnline,
     emitAddonSync,
     emitSettingsSync,
     emitProfileSync,

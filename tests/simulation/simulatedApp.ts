@@ -67,7 +67,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
   };
   let socket: { listeners: SocketListeners; isConnected: boolean; drop(): void } | null = null;
 
-  const reach = createBackendOnline({
+  const backendOnline = createBackendOnline({
     clock: monotonicClock,
     onNetworkReturn: (listener) => onNetworkReturn(listener, network.listen),
     subscribeAccessToken: tokens.listen,
@@ -76,10 +76,10 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
   const api = createSimulatedClient(async (request) => {
     try {
       const response = await surroundings.send(request);
-      reach.noteRequest(true);
+      backendOnline.noteRequest(true);
       return response;
     } catch (error) {
-      reach.noteRequest(error instanceof Refusal);
+      backendOnline.noteRequest(error instanceof Refusal);
       throw failureOf(error);
     }
   });
@@ -134,7 +134,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
     {
       storage,
       clock,
-      reach,
+      backendOnline,
       sync: createSettingsSync(api, () => PLAYER_HEIGHT),
       currentSession: () => sessions,
       subscribeSettingsSync: settingsEvents.listen,
@@ -161,7 +161,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
     settings: settings.store,
     subscribeAddonSync: addonEvents.listen,
     clock,
-    reach,
+    backendOnline,
   });
 
   const library = createLibraryStore({
@@ -184,7 +184,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
         getUserId: () => USER.id,
         getToken: async () => (isOnline() ? 'token' : null),
         emitHandoff: () => {},
-        noteConnected: reach.noteSocketConnected,
+        noteConnected: backendOnline.noteSocketConnected,
         openSocket,
       }),
     // Profiles that were open on this device. Only these can have unsent changes.
@@ -192,7 +192,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
     isSignedIn: () => isSignedIn,
     subscribeAccessToken: tokens.listen,
     onAppStateChange: appStates.listen,
-    reach,
+    backendOnline,
     emitAddonSync: addonEvents.emit,
     emitSettingsSync: settingsEvents.emit,
     emitProfileSync: ignore,
@@ -201,7 +201,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
   });
 
   library.setProfile(firstProfileId);
-  reach.connect();
+  backendOnline.connect();
   settings.connect();
   addons.connect();
   library.connect();

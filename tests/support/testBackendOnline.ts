@@ -9,7 +9,7 @@ export function createTestBackendOnline() {
   const network = createListeners<[NetworkState]>('test');
   const ignore = () => () => {};
   const onReturn = (listener: () => void) => onNetworkReturn(listener, network.add);
-  const reach = createBackendOnline({
+  const backendOnline = createBackendOnline({
     clock,
     onNetworkReturn: onReturn,
     subscribeAccessToken: ignore,
@@ -17,9 +17,9 @@ export function createTestBackendOnline() {
   });
   const setOnline = (isConnected: boolean) => network.emit({ isConnected, isWifi: true });
   return {
-    services: { clock, reach },
+    services: { clock, backendOnline },
     onNetworkReturn: onReturn,
-    connect: reach.connect,
+    connect: backendOnline.connect,
     setOnline,
     backOnline() {
       setOnline(false);

@@ -30,12 +30,12 @@ export function ParentalPinProvider({ children }: { children: ReactNode }) {
       service: pinService,
       storage,
       clock: systemClock,
-      reach: backendOnline,
+      backendOnline,
       throttle: pinResetThrottle,
       account,
       profiles,
       subscribeProfileSync,
-      tell: (message) => showDialog({ title: t('Parental PIN'), message, icon: ShieldCheck }),
+      showMessage: (message) => showDialog({ title: t('Parental PIN'), message, icon: ShieldCheck }),
     }),
   );
   const canManagePin = useStore(store, (state) => state.canManagePin);

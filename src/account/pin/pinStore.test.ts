@@ -63,7 +63,7 @@ async function start({
   const parts = { storage, baseURL: FAKE_BASE_URL, http: backend.http };
   const tokens = createTokenStore({ ...parts, secureStore: createMemorySecureStore() });
   await tokens.setTokens({ accessToken: 'access', refreshToken: 'refresh' });
-  const emit = vi.fn();
+  const showMessage = vi.fn();
   let hearProfileSync = async () => {};
   const user = createStore<{ user: AccountUser | null }>(() => ({ user: anna }));
   const profiles = createStore(() => ({ profiles: [main, kid], activeProfile: active }));
@@ -78,7 +78,7 @@ async function start({
       hearProfileSync = listener;
       return () => {};
     },
-    tell: emit,
+    showMessage,
   });
   pins.connect();
   const settle = () => new Promise((resolve) => setTimeout(resolve));
@@ -92,7 +92,7 @@ async function start({
     account,
     backend,
     user,
-    tell: emit,
+    showMessage,
     settle,
     hearProfileSync: () => hearProfileSync(),
     state: pins.store.getState,
@@ -156,14 +156,14 @@ test.each([
 ])(
   'with %s, what is not known is asked for when it is needed, and nothing goes ahead unchecked',
   async (_, silence) => {
-    const { state, user, backend, tell: emit, settle, question } = await start({ pin: '2468' });
+    const { state, user, backend, showMessage, settle, question } = await start({ pin: '2468' });
     const respond = backend.handlers['GET /profiles/pin']!;
     backend.handlers['GET /profiles/pin'] = silence;
     user.setState({ user: { ...anna, id: 'b' } });
     await settle();
     expect(state().hasPin).toBeUndefined();
     await expect(state().requirePin()).resolves.toBe(false);
-    expect(emit).toHaveBeenCalledExactlyOnceWith(
+    expect(showMessage).toHaveBeenCalledExactlyOnceWith(
       "Couldn't check the parental PIN. Check your connection and try again.",
     );
     backend.handlers['GET /profiles/pin'] = respond;
@@ -192,11 +192,11 @@ test('while the account is away its last answer counts: without a PIN nobody is 
   const open = await start({ active: kid });
   open.backend.handlers['GET /profiles/pin'] = () => offline();
   await expect(open.state().requirePin('To leave')).resolves.toBe(true);
-  expect(open.tell).not.toHaveBeenCalled();
+  expect(open.showMessage).not.toHaveBeenCalled();
   const shut = await start({ active: kid, pin: '2468' });
   shut.backend.handlers['GET /profiles/pin'] = () => offline();
   await expect(shut.state().requirePin('To leave')).resolves.toBe(false);
-  expect(shut.tell).toHaveBeenCalledOnce();
+  expect(shut.showMessage).toHaveBeenCalledOnce();
 });
 
 test('after a restart without a network the last answer still counts, for that account alone', async () => {
@@ -306,10 +306,10 @@ test('a change that never reached the account costs no more guesses once that ha
 });
 
 test('a kid may only use the account password, and a new PIN ends the matter', async () => {
-  const { state, manage, shown, account, manager, tell: emit } = await start({ pin: '2468', active: kid });
+  const { state, manage, shown, account, manager, showMessage } = await start({ pin: '2468', active: kid });
   state().openPinManager();
   expect(shown()).toBeNull();
-  expect(emit).toHaveBeenCalledWith('Only a grown-up profile can set or change the parental PIN.');
+  expect(showMessage).toHaveBeenCalledWith('Only a grown-up profile can set or change the parental PIN.');
   state().openPinReset();
   manager.goOnWithPassword('newPin');
   expect(shown()).toMatchObject({ step: 'forgot', error: 'Enter your account password.' });

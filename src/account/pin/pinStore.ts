@@ -53,7 +53,7 @@ interface PinStoreServices extends BackendTaskServices {
   /** Called when another device changes the profiles or the PIN. */
   subscribeProfileSync(listener: () => Promise<void>): Unsubscribe;
   /** Shows why the action failed. */
-  tell(message: string): void;
+  showMessage(message: string): void;
 }
 
 /**
@@ -62,7 +62,7 @@ interface PinStoreServices extends BackendTaskServices {
  * without one can leave a kid's profile offline.
  */
 export function createPinStore(services: PinStoreServices) {
-  const { service, storage, throttle, account, profiles, subscribeProfileSync, tell: emit } = services;
+  const { service, storage, throttle, account, profiles, subscribeProfileSync, showMessage } = services;
   const question = createPinQuestion(service.verifyPin);
   const managerStore = createStore<{ manager: PinManager | null; isReset: boolean }>(() => ({
     manager: null,
@@ -129,7 +129,7 @@ export function createPinStore(services: PinStoreServices) {
     if (result) return question.ask(reason);
     // Without a response, uses the last known state, so that families without a PIN can leave a kid's profile offline.
     if (store.getState().hasPin === false) return true;
-    emit(t("Couldn't check the parental PIN. Check your connection and try again."));
+    showMessage(t("Couldn't check the parental PIN. Check your connection and try again."));
     return false;
   }
 
@@ -182,7 +182,7 @@ export function createPinStore(services: PinStoreServices) {
     requirePin,
     openPinManager() {
       if (mayManage()) startManager(false);
-      else emit(kidPinLockedText());
+      else showMessage(kidPinLockedText());
     },
     openPinReset: () => startManager(true),
   }));

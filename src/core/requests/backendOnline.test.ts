@@ -10,40 +10,40 @@ function createWorld({ subscribers = 1 } = {}) {
   const network = createListeners('test');
   const token = createListeners<[boolean]>('test');
   const appState = createListeners<[AppStateValue]>('test');
-  const reach = createBackendOnline({
+  const backendOnline = createBackendOnline({
     clock,
     onNetworkReturn: network.add,
     subscribeAccessToken: token.add,
     onAppStateChange: appState.add,
   });
   const world = { isAway: true, emits: [] as number[] };
-  reach.subscribe(() => world.emits.push(clock.now() / 1000));
+  backendOnline.subscribe(() => world.emits.push(clock.now() / 1000));
   for (let index = 0; index < subscribers; index++) {
-    reach.subscribe(() => world.isAway && clock.after(10, reach.tryLater));
+    backendOnline.subscribe(() => world.isAway && clock.after(10, backendOnline.tryLater));
   }
-  const end = reach.connect();
-  return { world, reach, network, token, appState, pass, end };
+  const end = backendOnline.connect();
+  return { world, backendOnline, network, token, appState, pass, end };
 }
 
 test('failed requests share one emit, which is repeated with growing delays until all succeed', async () => {
-  const { world, reach, pass } = createWorld({ subscribers: 3 });
-  reach.tryLater();
+  const { world, backendOnline, pass } = createWorld({ subscribers: 3 });
+  backendOnline.tryLater();
   await pass(200_000);
   expect(world.emits.map(Math.round)).toEqual([2, 6, 14, 30, 62, 122, 182]);
   world.isAway = false;
   await pass(1_000_000);
   expect(world.emits).toHaveLength(8);
-  reach.tryLater();
+  backendOnline.tryLater();
   await pass(2000);
   expect(world.emits).toHaveLength(9);
 });
 
 test('sendUnsent sends at once, and returns after five seconds what is still unsent', async () => {
-  const { reach, pass } = createWorld();
+  const { backendOnline, pass } = createWorld();
   const waiting = new Set(['library', 'settings']);
   const sent: string[] = [];
   for (const name of ['library', 'settings', 'addons'] as const) {
-    reach.addUnsent({
+    backendOnline.addUnsent({
       name,
       isThere: () => waiting.has(name),
       async send() {
@@ -53,7 +53,7 @@ test('sendUnsent sends at once, and returns after five seconds what is still uns
       },
     });
   }
-  const leaving = reach.sendUnsent();
+  const leaving = backendOnline.sendUnsent();
   waiting.add('addons');
   await pass(5000);
   expect([sent, await leaving]).toEqual([
@@ -61,17 +61,17 @@ test('sendUnsent sends at once, and returns after five seconds what is still uns
     ['library', 'addons'],
   ]);
   waiting.clear();
-  expect(await reach.sendUnsent()).toEqual([]);
+  expect(await backendOnline.sendUnsent()).toEqual([]);
 });
 
 test.each<[string, (world: ReturnType<typeof createWorld>) => void]>([
   ['the network is back', ({ network }) => network.emit()],
-  ['the socket is back', ({ reach }) => reach.noteSocketConnected()],
+  ['the socket is back', ({ backendOnline }) => backendOnline.noteSocketConnected()],
   ['a session has begun', ({ token }) => token.emit(true)],
   ['the user returns while a retry is due', ({ appState }) => appState.emit('active')],
 ])('emits at once and resets the delay when %s', async (_, happen) => {
   const world = createWorld();
-  world.reach.tryLater();
+  world.backendOnline.tryLater();
   await world.pass(100_000);
   world.world.emits.length = 0;
   happen(world);
@@ -83,8 +83,8 @@ test.each<[string, (world: ReturnType<typeof createWorld>) => void]>([
 });
 
 test('the first response after a failure causes an emit, unless an emit triggered the request', async () => {
-  const { world, reach, pass } = createWorld();
-  const note = (...results: boolean[]) => results.forEach(reach.noteRequest);
+  const { world, backendOnline, pass } = createWorld();
+  const note = (...results: boolean[]) => results.forEach(backendOnline.noteRequest);
   note(true, false, false, true, true);
   await pass(1000);
   expect(world.emits).toEqual([0]);
@@ -96,10 +96,10 @@ test('the first response after a failure causes an emit, unless an emit triggere
 });
 
 test('does not emit without a reason', async () => {
-  const { world, reach, token, appState, pass } = createWorld();
+  const { world, backendOnline, token, appState, pass } = createWorld();
   token.emit(false);
   appState.emit('active');
-  reach.noteRequest(true);
+  backendOnline.noteRequest(true);
   await pass(100_000);
   expect(world.emits).toEqual([]);
 });

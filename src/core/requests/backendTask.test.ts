@@ -11,7 +11,7 @@ function createWorld() {
   const tryLater = vi.fn();
   const world = { status: 200, starts: [] as number[], ends: [] as boolean[] };
   const task = createBackendTask(
-    { clock, reach: { subscribe: reached.add, tryLater, addUnsent: vi.fn() } },
+    { clock, backendOnline: { subscribe: reached.add, tryLater, addUnsent: vi.fn() } },
     {
       name: 'Test',
       async work() {
@@ -26,7 +26,7 @@ function createWorld() {
     },
   );
   task.connect();
-  return { world, task, pass, reach: () => reached.emit(), tryLater };
+  return { world, task, pass, backendOnline: () => reached.emit(), tryLater };
 }
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
@@ -54,8 +54,8 @@ test.each([
 ])(
   'work that fails with %i runs again when the backend is online, and calls tryLater %i times',
   async (status, times) => {
-    const { world, task, pass, reach, tryLater } = createWorld();
-    reach();
+    const { world, task, pass, backendOnline, tryLater } = createWorld();
+    backendOnline();
     await pass(2000);
     expect(world.starts).toEqual([]);
     world.status = status;
@@ -64,7 +64,7 @@ test.each([
     expect(tryLater).toHaveBeenCalledTimes(times);
     world.status = 200;
     for (let sent = 0; sent < 3; sent++) {
-      reach();
+      backendOnline();
       await pass(2000);
     }
     expect(world.ends).toEqual([false, true]);
@@ -72,11 +72,11 @@ test.each([
 );
 
 test('refused work is repeated ever more rarely, but a direct call runs it at once', async () => {
-  const { world, task, pass, reach } = createWorld();
+  const { world, task, pass, backendOnline } = createWorld();
   world.status = 403;
   void task.run();
   for (let minute = 0; minute < 120; minute++) {
-    reach();
+    backendOnline();
     await pass(60_000);
   }
   expect(world.starts.length).toBeLessThanOrEqual(6);

@@ -10,7 +10,7 @@ import type { UnsentWork } from './unsentWork';
 
 export interface BackendTaskServices {
   clock: Clock;
-  reach: Pick<BackendOnline, 'subscribe' | 'tryLater' | 'addUnsent'>;
+  backendOnline: Pick<BackendOnline, 'subscribe' | 'tryLater' | 'addUnsent'>;
 }
 
 interface BackendWork {
@@ -28,7 +28,10 @@ interface BackendWork {
  * and ever more rarely while the backend refuses it. Runs never overlap: calling `run` during one queues another,
  * which includes all changes made until then.
  */
-export function createBackendTask({ clock, reach }: BackendTaskServices, { name, work, onEnd, unsent }: BackendWork) {
+export function createBackendTask(
+  { clock, backendOnline }: BackendTaskServices,
+  { name, work, onEnd, unsent }: BackendWork,
+) {
   const burst = createTimer(clock);
   const refusals = createRefusals(clock);
   let runs: { now?: Promise<boolean> | undefined; next?: Promise<boolean> | undefined } = {};
@@ -49,7 +52,7 @@ export function createBackendTask({ clock, reach }: BackendTaskServices, { name,
     else refusals.forget(name);
     if (hasFailed) {
       console.warn(`[${name}] The account could not be reached or refused:`, errorSummary(failure));
-      if (!isRefusal(failure)) reach.tryLater();
+      if (!isRefusal(failure)) backendOnline.tryLater();
     }
     onEnd?.(!hasFailed);
     return !hasFailed;
@@ -84,10 +87,10 @@ export function createBackendTask({ clock, reach }: BackendTaskServices, { name,
     /** Repeats failed runs when the backend is online. */
     connect(): Unsubscribe {
       const ends = [
-        reach.subscribe(() => {
+        backendOnline.subscribe(() => {
           if (hasFailed && !refusals.isTooEarly(name)) void run();
         }),
-        ...(unsent ? [reach.addUnsent({ ...unsent, send: run })] : []),
+        ...(unsent ? [backendOnline.addUnsent({ ...unsent, send: run })] : []),
       ];
       return () => {
         burst.cancel();

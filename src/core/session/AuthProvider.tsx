@@ -20,7 +20,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
       auth: authService,
       storage,
       clock: systemClock,
-      reach: backendOnline,
+      backendOnline,
       startForegroundRefresh,
       onNetworkReturn,
       wipeMediaServerSecrets: wipeAllMediaServerSecrets,

@@ -29,7 +29,7 @@ export function SettingsProvider({ profileId, children }: SettingsProviderProps)
         storage,
         sync: { pullSettings, pushSettings },
         clock: monotonicClock,
-        reach: backendOnline,
+        backendOnline,
         currentSession: tokenStore.currentSession,
         subscribeSettingsSync,
         playerHeight: landscapePlayerHeightDp,

@@ -49,7 +49,7 @@ function Title({ route }: { route: MetadataRouteParams }) {
       loadDetailsExtra,
       storage,
       clock: systemClock,
-      reach: backendOnline,
+      backendOnline,
     }),
   );
   useEffect(() => open(), [open]);

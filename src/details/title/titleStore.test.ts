@@ -42,7 +42,7 @@ function openTitle(id: string, type: string, given: Partial<TitleStoreServices['
     loadDetailsExtra,
     storage: { getJSON: () => null, setJSON: (key, value) => void stored.set(key, value) },
     clock: systemClock,
-    reach: { subscribe: reached.add, tryLater },
+    backendOnline: { subscribe: reached.add, tryLater },
   });
   return { state: store.getState, close: open(), retry, loadDetailsExtra, stored, tryLater, comeBack: reached.emit };
 }

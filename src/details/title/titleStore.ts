@@ -63,7 +63,7 @@ export interface TitleStoreServices {
   loadDetailsExtra(type: string, imdbId: string): Promise<DetailsExtraOutcome>;
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   clock: Clock;
-  reach: Pick<BackendOnline, 'subscribe' | 'tryLater'>;
+  backendOnline: Pick<BackendOnline, 'subscribe' | 'tryLater'>;
 }
 
 /**
@@ -71,7 +71,7 @@ export interface TitleStoreServices {
  * tracking id, and that to the extra info.
  */
 export function createTitleStore(id: string, type: string, services: TitleStoreServices) {
-  const { catalog, loadDetailsExtra, storage, clock, reach } = services;
+  const { catalog, loadDetailsExtra, storage, clock, backendOnline } = services;
   const kind = type === 'movie' ? 'movie' : 'series';
   const timers: Unsubscribe[] = [];
   let isOpen = false;
@@ -165,7 +165,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
       console.warn('[Metadata] Failed to load:', errorSummary(error));
       if (!isOpen) return;
       set({ phase: { kind: 'failed', text: loadFailure(error) } });
-      reach.tryLater();
+      backendOnline.tryLater();
     }
   }
 
@@ -186,7 +186,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
     /** Starts loading. The returned function closes the page, after which results are ignored. */
     open(): Unsubscribe {
       isOpen = true;
-      const stopFollowing = reach.subscribe(() => {
+      const stopFollowing = backendOnline.subscribe(() => {
         if (store.getState().phase.kind === 'failed') load();
       });
       load();

@@ -26,7 +26,7 @@ interface LibraryPullServices {
   push: LibraryPush;
   /** Null while signed out. */
   engine(): SyncEngine | null;
-  reach: Pick<BackendOnline, 'tryLater'>;
+  backendOnline: Pick<BackendOnline, 'tryLater'>;
   show(state: Partial<PullState>): void;
   report(event: TelemetryEvent): void;
 }
@@ -40,7 +40,7 @@ interface LibraryPullServices {
  */
 export function createLibraryPull(dependencies: LibraryDependencies, services: LibraryPullServices) {
   const { lists, queues, snapshots, sync, clock, monotonicClock, accountProfileId } = dependencies;
-  const { delivery, push, engine, reach, show, report } = services;
+  const { delivery, push, engine, backendOnline, show, report } = services;
   const timer = createTimer(monotonicClock);
   /** Identifies the latest run. A run for a profile that is no longer active is ignored when it ends. */
   let current: object | null = null;
@@ -116,7 +116,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
 
   function retryLater(): void {
     hasFailed = true;
-    reach.tryLater();
+    backendOnline.tryLater();
   }
 
   function reportFailure(error: unknown): void {

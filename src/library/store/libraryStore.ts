@@ -42,7 +42,7 @@ interface LibraryStoreServices extends SyncEmitters {
   subscribeAccessToken(listener: (isHeld: boolean) => void): Unsubscribe;
   /** `state` is "active" when the user returns to the app and "background" when they leave. */
   onAppStateChange(listener: (state: string) => void): Unsubscribe;
-  reach: Pick<BackendOnline, 'subscribe' | 'tryLater' | 'addUnsent'>;
+  backendOnline: Pick<BackendOnline, 'subscribe' | 'tryLater' | 'addUnsent'>;
   report(event: TelemetryEvent): void;
   historyLimit?: number;
 }
@@ -85,7 +85,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
     delivery,
     push,
     engine: () => engine,
-    reach: services.reach,
+    backendOnline: services.backendOnline,
     show: (state) => store.setState(state),
     report,
   });
@@ -151,9 +151,9 @@ export function createLibraryStore(services: LibraryStoreServices) {
         if (state === 'active') pull.pull();
         if (state === 'background') void push.pushLocalChanges();
       }),
-      services.reach.subscribe(pull.resume),
-      services.reach.subscribe(sendInactiveProfiles),
-      services.reach.addUnsent({
+      services.backendOnline.subscribe(pull.resume),
+      services.backendOnline.subscribe(sendInactiveProfiles),
+      services.backendOnline.addUnsent({
         name: 'library',
         isThere: () => unsentProfiles().length > 0,
         send: () => Promise.all(unsentProfiles().map(pull.deliverAll)),

@@ -21,8 +21,8 @@ test('names are requested once, in groups; unknown titles again after the add-on
   };
   let addons = {};
   const reached = createListeners('test');
-  const reach = { subscribe: reached.add };
-  const open = () => createTitleMetaCache({ storage, getMetadata, getInstalledAddons: () => addons, reach });
+  const backendOnline = { subscribe: reached.add };
+  const open = () => createTitleMetaCache({ storage, getMetadata, getInstalledAddons: () => addons, backendOnline });
   const titles = Array.from({ length: TITLES }, (_, index) => ({ type: 'movie', imdbId: `tt${index}` }));
 
   const cache = open();
@@ -84,7 +84,11 @@ function setUpResolver() {
 
 test('keep corrects the name from another add-on', () => {
   const storage = createStorage(createMemoryStore());
-  const rest = { getMetadata: async () => null, getInstalledAddons: () => ({}), reach: { subscribe: () => () => {} } };
+  const rest = {
+    getMetadata: async () => null,
+    getInstalledAddons: () => ({}),
+    backendOnline: { subscribe: () => () => {} },
+  };
   for (const name of ['Wrong', 'Right']) createTitleMetaCache({ storage, ...rest }).keep('tt1', { id: 'tt1', name });
   expect(createTitleMetaCache({ storage, ...rest }).peek('tt1')).toMatchObject({ name: 'Right' });
 });

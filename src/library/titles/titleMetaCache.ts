@@ -33,19 +33,19 @@ interface TitleMetaServices {
   getMetadata: CatalogService['getMetadataOrThrow'];
   /** Returns the same object until the list changes. */
   getInstalledAddons(): object;
-  reach: Pick<BackendOnline, 'subscribe'>;
+  backendOnline: Pick<BackendOnline, 'subscribe'>;
 }
 
 /**
  * Caches names without expiry, since they don't change. Unknown titles are requested again after the add-ons change or
  * the app restarts, failed requests are repeated after a reconnect.
  */
-export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons, reach }: TitleMetaServices) {
+export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons, backendOnline }: TitleMetaServices) {
   let table: Map<string, TitleMeta> | undefined;
   /** By title, the add-ons that didn't know it. `outage` is set if the request failed. */
   const misses = new Map<string, { addons: object; outage?: object }>();
   let outage = {};
-  reach.subscribe(() => {
+  backendOnline.subscribe(() => {
     outage = {};
   });
 
@@ -114,7 +114,7 @@ const titleMetaCache = createTitleMetaCache({
   storage,
   getMetadata: catalogService.getMetadataOrThrow,
   getInstalledAddons: addonService.getInstalledAddons,
-  reach: backendOnline,
+  backendOnline,
 });
 
 export const { peek: peekTitleMeta, keep: keepTitleMeta } = titleMetaCache;

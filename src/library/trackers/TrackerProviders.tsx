@@ -32,7 +32,7 @@ function createTrackerContext(
         onAppStateChange,
         storage,
         clock: systemClock,
-        reach: backendOnline,
+        backendOnline,
       }),
     );
     useLayoutEffect(() => {

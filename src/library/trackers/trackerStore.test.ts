@@ -56,7 +56,7 @@ function setUp() {
       toItem: simklToTrackerItem,
       storage,
       clock,
-      reach: { subscribe: reached.add },
+      backendOnline: { subscribe: reached.add },
       watchNetwork(listener) {
         emitNetwork = listener;
         return () => {};

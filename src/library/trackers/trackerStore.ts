@@ -56,7 +56,7 @@ export interface TrackerStoreServices {
   toItem(raw: RawTrackerItem): TrackerItem;
   storage: KeyValueStorage;
   clock: Clock;
-  reach: Pick<BackendOnline, 'subscribe'>;
+  backendOnline: Pick<BackendOnline, 'subscribe'>;
   watchNetwork(listener: (state: { isConnected: boolean }) => void): Unsubscribe;
   onAppStateChange(listener: (state: string) => void): Unsubscribe;
 }
@@ -345,7 +345,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
         isOnline = isConnected;
         wasOffline ||= !isConnected;
       }),
-      services.reach.subscribe(() => {
+      services.backendOnline.subscribe(() => {
         if (!isOnline || !(wasOffline || store.getState().error)) return;
         wasOffline = false;
         void check();

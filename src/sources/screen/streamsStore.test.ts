@@ -98,7 +98,7 @@ function openScreen(launch: Launch = {}) {
     playVideoSiteId: async () => false,
     openLink: async () => {},
     savedFile: () => launch.savedFile ?? null,
-    reach: { subscribe: reached.add },
+    backendOnline: { subscribe: reached.add },
     onAppStateChange: appStates.add,
     navigation: { push: openPlayer, replace: openPlayer, isFocused: () => true },
   });

@@ -61,7 +61,7 @@ interface StreamsDependencies extends OpenStreamServices {
   findServerSources: typeof findServerSources;
   /** The title's downloaded file. Returns null, not a promise, if there is no download. */
   savedFile(params: StreamsRouteParams): Promise<string | undefined> | null;
-  reach: Pick<BackendOnline, 'subscribe'>;
+  backendOnline: Pick<BackendOnline, 'subscribe'>;
   onAppStateChange: typeof onAppStateChange;
   navigation: Record<'push' | 'replace', (route: 'Player', params: PlayerRouteParams) => void> & {
     isFocused(): boolean;
@@ -290,7 +290,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
         dependencies.onAppStateChange((state) => {
           if (state === 'active') settle();
         }),
-        dependencies.reach.subscribe(() => {
+        dependencies.backendOnline.subscribe(() => {
           // `cameOnline` is reset at once, so that a screen that is covered or busy now doesn't search later.
           setState({ cameOnline: true });
           setState({ cameOnline: false });

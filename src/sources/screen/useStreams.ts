@@ -39,7 +39,7 @@ export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P
       showNotice,
       historyRow,
       findServerSources,
-      reach: backendOnline,
+      backendOnline,
       onAppStateChange,
       playVideoSiteId,
       openLink,
