@@ -7,8 +7,8 @@ const CHECK_MS = 1000;
 let isUpdateRequired = false;
 
 /**
- * A required update reloads the page in any case: its dialog can't be closed, so the user couldn't end what prevents
- * it.
+ * A required update reloads the page even during a film or a party: its dialog can't be closed, so the user couldn't
+ * end them.
  */
 export function setUpdateRequired(isRequired: boolean): void {
   isUpdateRequired = isRequired;

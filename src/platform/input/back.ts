@@ -33,9 +33,9 @@ function pressBack(press: BackPress): boolean {
 
 /**
  * The browser's back button only moves through the session history. So the page pushes guard entries on top of its own:
- * a `popstate` to one of them is a press. At least two are needed, because a second press can arrive before a busy page
- * has handled the first. Firefox skips entries added without user interaction, and Safari leaves a page whose last
- * entry was added that way. So every click and key press adds one more.
+ * a `popstate` to one of them means that the back button was pressed. At least two are needed, because a second press
+ * can arrive before a busy page has handled the first. Firefox skips entries added without user interaction, and Safari
+ * leaves a page whose last entry was added that way. So every click and key press adds one more.
  */
 const MIN_GUARDS = 2;
 const MAX_GUARDS = 10;

@@ -54,7 +54,7 @@ function onClick(event: MouseEvent): void {
   // Clicks by the keyboard or a screen reader have no pointer events before them.
   if (event.detail === 0) return;
   last.at = event.timeStamp;
-  // The first press of two may take effect only while the finger is down again.
+  // Checked again, since on a busy phone the first tap may change the page only after the second one has started.
   isIgnored ||= mustIgnore();
   if (isIgnored) stop(event);
   moved?.click();

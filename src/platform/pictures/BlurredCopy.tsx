@@ -4,7 +4,7 @@ import { loadWhileVisible } from './loadWhileVisible';
 
 interface BlurredCopyProps {
   uri: string;
-  /** Size at which the picture itself is shown, and its position in `anchor`, or else in the pane's parent. */
+  /** Size of the picture behind the pane, and its position relative to `anchor`, by default the pane's parent. */
   width: number;
   height: number;
   offsetX: number;

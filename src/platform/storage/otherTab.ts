@@ -30,7 +30,7 @@ export function showNotice(text: string, action?: { label: string; run: () => vo
   return () => notice.remove();
 }
 
-/** Stops the app in this tab by a reload. It starts again when the user asks for it. */
+/** Stops the app in this tab by reloading the page, which then waits until the user wants the app back here. */
 function stopHere(): void {
   history.replaceState({ ...history.state, rests: true }, '');
   location.reload();
@@ -73,9 +73,9 @@ async function untilWantedHere(): Promise<void> {
 }
 
 /**
- * Resolves once this tab is the only one that runs the app. The tab opened last gets it: the previous one calls
- * `finish`, stops, and offers a button that takes the app back. The lock becomes free only when the previous page is
- * gone with all its writes, so two pages never write at the same time.
+ * Resolves once this tab is the only one that runs the app. The tab opened last may run it: the previous one calls
+ * `finish`, stops, and offers a button that takes the app back. The running tab holds a lock, which the browser
+ * releases only when that page is gone with all its writes. So two pages never write at the same time.
  */
 export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void> {
   await untilWantedHere();

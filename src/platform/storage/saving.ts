@@ -1,7 +1,7 @@
 import { untilSaved } from './fullDisk';
 import type { StoreDatabase, StoredValue } from './storeDatabase';
 
-/** A closed connection doesn't mean that the disk is failing. */
+/** Whether a write failed because the browser had closed the database, which doesn't mean that the disk is failing. */
 const wasClosed = (reason: unknown) => reason instanceof DOMException && reason.name === 'InvalidStateError';
 
 /**
@@ -13,7 +13,7 @@ export function keepSaved(values: ReadonlyMap<string, StoredValue>, { connection
   const changed = new Set<string>();
   const refused = new Map<string, unknown>();
   let isRecovering = false;
-  /** Whether a write has failed, other than by a closed connection, since everything was last saved. */
+  /** Whether a write has failed for any other reason than a closed database since everything was last saved. */
   let isDiskFailing = false;
 
   async function save(keys: string[]): Promise<void> {
@@ -61,7 +61,7 @@ export function keepSaved(values: ReadonlyMap<string, StoredValue>, { connection
       if (changed.size === 0) queueMicrotask(saveChanged);
       changed.add(key);
     },
-    /** For when the browser has closed the connection. */
+    /** Call this when the browser has closed the database. */
     recover,
   };
 }

@@ -5,8 +5,8 @@ export type StoredValue = string | boolean;
 
 /**
  * Values are split into records with the keys [key, part]. Chromium passes records over 64 KB through a channel that
- * closes with the page, so that a reload right after the write would lose them. Records of this many characters stay
- * below that.
+ * closes with the page, so a reload right after the write would lose them. Records of this many characters stay below
+ * that size.
  */
 const PART_LENGTH = 30_000;
 const TABLE = 'values';
@@ -27,7 +27,7 @@ interface Connection {
 export interface StoreDatabase {
   values: Map<string, StoredValue>;
   connection: Connection;
-  /** For when the browser has closed the connection: after a failed write, or when the user clears the site's data. */
+  /** Call this when the browser has closed the database: after a failed write, or if the user clears the site's data. */
   reconnect(): Promise<Connection>;
 }
 
@@ -106,8 +106,8 @@ async function save(database: IDBPDatabase, keys: string[], read: ReadValue): Re
     return [];
   } catch (error) {
     if (keys.length < 2) return keys.map((key) => [key, error]);
-    // Tries each key alone, so that one value too large for the disk doesn't block the others. If the first failure has
-    // closed the connection, these errors only say so; hence the first error is returned.
+    // Tries each key alone, so that one value too large for the disk doesn't block the others. Returns the first error
+    // for all that fail: it may have closed the database, and the later errors would only say that.
     const refused = (await Promise.all(keys.map((key) => save(database, [key], read)))).flat();
     return refused.map(([key]) => [key, error]);
   }

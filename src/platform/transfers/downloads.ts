@@ -35,7 +35,10 @@ export interface DownloadHandlers {
   offline(isOffline: boolean): void;
   progress(received: number, total: number): void;
   done(location: string, received: number, total: number): void;
-  /** `code` is an HTTP status, or 1001 for a file error, 1005 for redirects, 1006 for no space, 1007 for no device. */
+  /**
+   * `code` is an HTTP status, or 1001 for a file error, 1005 for failed redirects, 1006 for a full disk, 1007 for a
+   * missing storage device.
+   */
   error(text: string, code?: number): void;
 }
 
@@ -52,7 +55,7 @@ export interface DownloadTask {
   /** Replaces the previous handlers. Tasks from `listTasks` send events too, unless they have ended. */
   attach(handlers: DownloadHandlers): void;
   start(): void;
-  /** In place of `start`: queues the task, also over restarts of the app, until `resume`. */
+  /** Call this in place of `start` to queue the task. It waits for `resume`, even if the app is restarted. */
   hold(): void;
   pause(): void;
   resume(): void;
@@ -142,7 +145,7 @@ function createCommandQueue(id: string, ticket: string) {
 
 type TransferInfo = Pick<TransferOrder, 'id' | 'ticket' | 'path' | 'notes'>;
 
-/** A task of this run has an `order`, one of an earlier run has the companion's `report`. */
+/** A new task has an `order`. One from before the app was restarted has the companion's `report` instead. */
 function makeTask(
   { id, ticket, path, notes }: TransferInfo,
   order: TransferOrder | null,

@@ -46,8 +46,8 @@ const CODECS: [mime: string, contentType: string][] = [
 ];
 
 /**
- * Browsers only tell whether they can play a given size, so these are tried in turn. They leave room for unusual aspect
- * ratios.
+ * Browsers don't tell the largest size that they can play, only whether they can play a given one. So these sizes are
+ * tried in turn. Each is a little larger than the usual 8K, 4K and so on, for films with an unusual aspect ratio.
  */
 const SIZES = [
   [8192, 4352],

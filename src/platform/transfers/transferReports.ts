@@ -8,7 +8,7 @@ const RECONNECT_MS = 1000;
 /** null means that the companion can't be reached. */
 type Listener = (report: TransferReport | null) => void;
 
-/** Keys are the tickets of the transfers. */
+/** By the transfer's ticket, since a new transfer may have the same id as an older one. */
 const followers = new Map<string, Listener>();
 let connection: AbortController | null = null;
 

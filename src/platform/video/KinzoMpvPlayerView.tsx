@@ -1,7 +1,7 @@
 import { EngineView } from './EngineView';
 import type { VideoViewProps } from './videoView';
 
-/** Plays every container and format through ffmpeg in the companion. Fails with "MPV_UNAVAILABLE" if there is none. */
+/** Plays all formats through ffmpeg in the companion. Without ffmpeg, it fails with the error "MPV_UNAVAILABLE". */
 export function KinzoMpvPlayerView(props: VideoViewProps) {
   return <EngineView {...props} engine="mpv" />;
 }

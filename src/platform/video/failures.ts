@@ -133,7 +133,7 @@ const DECODER_NAMES: Record<string, string> = {
   'dolby-vision': 'dv',
 };
 
-/** The browser can't decode one of the film's streams. Names the codec, so that the other engine can take over. */
+/** The browser can't decode the film's picture or sound. Names the codec, so that the "mpv" engine takes over. */
 export function decoderFailure(kind: 'video' | 'audio', codec: string): VideoFailure {
   const mime = `${kind}/${codec}`;
   const name = DECODER_NAMES[codec];
@@ -146,7 +146,7 @@ export function decoderFailure(kind: 'video' | 'audio', codec: string): VideoFai
   };
 }
 
-/** Returns null if the browser can decode both. */
+/** Returns a failure if the browser can't decode the picture or the sound, else null. */
 export function missingDecoder(
   video: FilmVideo | undefined,
   audio: FilmAudio | undefined,

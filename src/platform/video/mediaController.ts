@@ -142,7 +142,7 @@ export function createMediaController(
   function growDuration(): void {
     if (state.duration === 0 || state.isLive || state.pendingStart !== null || element.seeking || element.ended) return;
     const time = controller.now();
-    // Before that, a difference may be a rounding error.
+    // Until the stated end is near, a different duration may only be a rounding error.
     if (time < state.duration - END_IN_SIGHT_S) return;
     const found = element.duration - state.origin;
     state.duration = Math.max(state.duration, time, Number.isFinite(found) ? found : 0);
@@ -330,7 +330,7 @@ export function createMediaController(
       }
     });
   }
-  // When the way of feeding a film changes, the element loads again and is paused.
+  // If the film is loaded again, for example to convert it, the element is paused. Applying the props continues it.
   on('loadeddata', () => {
     if (state.isLoaded && !state.isOver) controller.applyProps();
   });

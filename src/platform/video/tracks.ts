@@ -34,7 +34,7 @@ export function chooseText(tracks: readonly Track[], selection: SelectedTrack | 
   return tracks.findIndex((track) => wanted !== null && plainLanguage(track.language) === wanted);
 }
 
-/** All tracks count as supported, since the second engine converts what the browser can't decode. */
+/** All tracks count as supported, since the "mpv" engine converts what the browser can't decode. */
 export function listAudio(contents: FilmContents, selected: number): VideoTrack[] {
   return contents.audio.map(({ language, title, isDefault, isForced, isHearingImpaired }, index) => ({
     index,

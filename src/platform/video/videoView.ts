@@ -5,7 +5,7 @@ export interface VideoSource {
   headers?: Record<string, string>;
   /** Whether the headers are for all hosts that a playlist names, and not just for the host of `uri`. */
   sharesHeaders?: boolean;
-  /** Whether the source belongs to a film or an episode, not to a live channel. */
+  /** Whether the catalog lists this as a film or an episode, not as a live channel. The stream can still be live. */
   isListedAsFilm?: boolean;
   /**
    * Minimum length. A file without a stated duration that ends earlier was cut off, unless its host has sent a content
@@ -85,7 +85,7 @@ export interface VideoFailure {
 
 /** Times are in seconds, unless the name says otherwise. */
 export interface VideoEvents {
-  /** If `isLive` and `duration` are both missing, the source may or may not be live. */
+  /** If `isLive` and `duration` are both missing, it isn't known yet whether the source is live. */
   onLoad: { duration?: number; currentTime: number; naturalSize: { width: number; height: number }; isLive?: boolean };
   onProgress: {
     currentTime: number;

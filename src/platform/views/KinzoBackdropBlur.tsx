@@ -56,7 +56,7 @@ function placementOf(view: HTMLElement, frame: HTMLElement): Placement {
 
 /**
  * Without a GPU, a frame with the blur takes about five times as long. If frames are slow, the blur is hidden while its
- * view moves. The result expires after a minute, since the machine may only have been busy.
+ * view moves. After a minute it is tried again, since the computer may only have been busy.
  */
 const SLOW_FRAME_MS = 40;
 const RETRY_MS = 60_000;

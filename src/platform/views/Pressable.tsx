@@ -14,7 +14,7 @@ function ignoreLifting() {
     over.abort();
   };
   addEventListener('touchend', lift, { capture: true, passive: false, signal });
-  // The long press was cancelled, or made by mouse or key.
+  // After a cancelled long press, or one by mouse or key, there is no touch to ignore.
   for (const end of ['touchcancel', 'mouseup', 'keyup'])
     addEventListener(end, () => over.abort(), { capture: true, signal });
 }

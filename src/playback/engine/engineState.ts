@@ -59,7 +59,7 @@ interface SourceState {
   contentClass: ContentTypeClass | undefined;
   /** Whether data arrived since the last start-up check. */
   dataSeen: boolean;
-  /** Measured for the reports. */
+  /** Like the next four fields, measured for the playback reports. */
   timeToLoadMs: number | undefined;
   firstByteMs: number | undefined;
   decoderInitMs: number | undefined;

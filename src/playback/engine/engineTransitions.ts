@@ -116,7 +116,7 @@ export const forReconnect = (state: EngineState): StateChanges => ({
   receiving: false,
 });
 
-/** Keeps the first verdict other than "unknown". */
+/** Decides whether the source is live. Once that is known, it doesn't change. */
 const withLiveVerdict = (state: EngineState, observation: LiveObservation): StateChanges =>
   state.liveVerdict === 'unknown' ? { liveVerdict: liveVerdict(observation) } : {};
 

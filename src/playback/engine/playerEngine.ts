@@ -159,7 +159,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     beginAttempt({ ...forEngineSwitch(engine.state, name), ...changes });
   }
 
-  /** Switches to mpv when a bitmap subtitle is selected, since the first engine can't render those. */
+  /** Switches to the "mpv" engine when a bitmap subtitle is selected, since "exo" can't render those. */
   function followTracks(): void {
     const { selectedSubtitleId, subtitleTracks } = tracks.store.getState();
     const isUndrawn = subtitleTracks.some(({ id, supported }) => id === selectedSubtitleId && !supported);

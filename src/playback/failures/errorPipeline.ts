@@ -123,7 +123,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
         engine.change({ buffering: true });
         break;
       case 'wait_offline':
-        // A film that is paused or still plays from its buffer isn't waiting.
+        // No loading indicator while the film is paused or still plays from its buffer.
         engine.change(engine.watchdog.still(snapshot()) ? { buffering: true } : {});
         break;
       case 'reconnect':

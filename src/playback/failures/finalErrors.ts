@@ -64,7 +64,6 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     reportable: PLAYER_ERRORS[kind].fault === 'unclear',
   });
 
-  /** `mpvAttempted` tells whether mpv has tried this source. */
   function failureReport(failure: Failure, mpvAttempted: boolean, extra?: PlaybackContextFields): PlaybackErrorReport {
     const { error, category, contentClass } = failure;
     const { fault } = PLAYER_ERRORS[category];

@@ -178,7 +178,7 @@ export class PlaybackWatchdog {
   }
 
   private waitOffline(): WatchdogAction {
-    // The connection that was reopened after the last network change is lost again.
+    // The network is gone again, so its next change must reopen the film once more.
     if (this.view === 'reopened') this.view = 'running';
     this.pending ??= 'offline_wait';
     return { kind: 'wait_offline' };

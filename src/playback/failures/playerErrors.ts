@@ -4,7 +4,7 @@ import type { EngineName } from '../session/playerSession';
 
 export type PlayerErrorCategory = 'network' | 'http' | 'timeout' | 'codec' | 'format' | 'unknown';
 export type DeviceFault = 'ffmpeg_missing' | 'disk_full' | 'too_slow' | 'signed_out';
-/** Error codes visible outside the player. The finer kinds are mapped to a category. */
+/** Error codes visible outside the player. The additional kinds below are mapped to one of the categories. */
 export type PlayerErrorCode = PlayerErrorCategory | 'source_unreachable' | DeviceFault;
 export type PlayerErrorKind =
   PlayerErrorCode | 'mpv_unavailable' | 'file_missing' | 'whole_file_only' | 'host_failing' | 'link_failed';

@@ -8,7 +8,7 @@ import { PLAYER_ERRORS, type PlayerErrorCategory } from './playerErrors';
 
 interface CategorizedPlayerError {
   category: PlayerErrorCategory;
-  /** More specific than `category`. */
+  /** The error's type in reports, more specific than `category`. */
   telemetryType: string;
   codec?: string | undefined;
   rawToken?: string | undefined;

@@ -9,7 +9,7 @@ import { positionRow, sourceFields, type TrackedVideo, trackedVideo } from './hi
 import type { PositionGuard } from './positionGuard';
 
 const LOOK_UP_AGAIN_MS = 5000;
-/** Keeps trackers from listing a watched title as planned. */
+/** Keeps the title off the watchlist on Simkl, which is for titles that the user still wants to watch. */
 const UNMIRRORED = { mirror: false };
 
 const inPlayingOrder = (videos: readonly AddonVideo[]) =>
@@ -34,7 +34,8 @@ export function createFinishedMarks(engine: EngineContext, write: PositionGuard[
   function markMovie(video: TrackedVideo): void {
     const { imdbId } = video;
     const { title = '', backdrop } = engine.input;
-    // The library sends the new row only after the backend has confirmed the deletion.
+    // This can't delete the new row written below, which the library sends only after the backend has confirmed the
+    // deletion.
     library.removeFromHistory(imdbId);
     write(finishedRow(video), false, 'exit');
     if (!library.isInLibrary(imdbId)) {

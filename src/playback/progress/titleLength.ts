@@ -6,7 +6,10 @@ import type { PlayerEngineInput } from '../engineTypes';
 export const guessedLength = (catalogRuntime: string | undefined, position: number): number =>
   Math.max(runtimeSeconds(catalogRuntime) ?? DEFAULT_MARK_RUNTIME_SECONDS, Math.ceil(position * 1.1));
 
-/** Shorter files are placeholders. Cuts of a film differ slightly in length, episodes of a series a lot. */
+/**
+ * A file that is shorter than this share of the title's length is a placeholder. Cuts of a film differ slightly in
+ * length, episodes of a series a lot.
+ */
 const PART_OF_KNOWN = 0.8;
 const PART_OF_USUAL_EPISODE = 0.5;
 

@@ -9,7 +9,7 @@ export const FAILURE_KINDS =
   );
 export const MPV_END_REASONS = ['eof', 'stop', 'quit', 'error', 'redirect', 'unknown'];
 
-/** Formats a value for the line. Returns undefined if the value isn't allowed there. */
+/** Formats a value for the context line of a report. Returns undefined if the value isn't allowed there. */
 type Rule = (value: unknown) => string | undefined;
 
 const text: Rule = (value) =>
@@ -33,7 +33,10 @@ const oneOf =
     words.find((word) => word === value);
 const flag: Rule = (value) => (value === undefined ? undefined : value ? '1' : '0');
 
-/** Field, key and rule, in the order of the line. The rules keep out URLs, names and free text. */
+/**
+ * The parts of the context line, such as "res=1080p", in order: the field, its key in the line, and the rule that
+ * formats it. The rules keep out URLs, names and free text.
+ */
 const TOKENS = [
   ['source', 'src', text],
   ['engine', 'engine', text],
@@ -85,7 +88,7 @@ export type PlaybackContextFields = {
   [Field in (typeof TOKENS)[number][0]]?: string | number | boolean | null | undefined;
 } & { trail?: string };
 
-/** Drops the oldest breadcrumbs if the line is too long, but never tokens. */
+/** Returns the context line. If it is too long, the oldest breadcrumbs are dropped, but none of the fields. */
 export function formatPlaybackContext(fields: PlaybackContextFields): string {
   const tokens = TOKENS.flatMap(([field, key, rule]) => {
     const value = rule(fields[field]);

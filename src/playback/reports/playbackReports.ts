@@ -92,7 +92,7 @@ export function createPlaybackReports(engine: EngineContext) {
     });
   }
 
-  /** Fields for reports without a view error: the state of the buffer and the latest log lines. */
+  /** For reports that don't describe an error of the video view: adds the buffer's state and the latest log lines. */
   const withEvidence = (options: ContextOptions, extra?: PlaybackContextFields) => ({
     engine: reportedEngine(engine.state.activeEngine),
     context: playbackContextLine(options, { ...extra, ...stallEvidence(engine.state, clock.now()) }),
@@ -135,7 +135,7 @@ export function createPlaybackReports(engine: EngineContext) {
     });
   }
 
-  /** Called when the second engine fails too. Until then, the first engine's failure isn't reported. */
+  /** Reports the first engine's failure, which was held back in case the second engine could play the film. */
   function flushFailedFailover(): void {
     const { recovery } = engine.state;
     const { firstEngineReport: held } = recovery;

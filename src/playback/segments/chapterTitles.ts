@@ -76,7 +76,8 @@ export function chapterKind(title = ''): SegmentCategory | null {
   const winner = preparedWords().find((word) => {
     if (word.whole) return joined === word.joined;
     if (word.noSpace) return joined.includes(word.joined);
-    // Words like "summary" also occur within scene names, so recap words count only at the start of a part.
+    // Words like "summary" also occur within scene names, so recap words count only at the start of the title or after
+    // a separator such as a colon.
     return runAt(tokens, word.tokens, word.kind === 'recap' ? starts : undefined);
   });
   return winner?.kind ?? null;

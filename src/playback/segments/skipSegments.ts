@@ -74,8 +74,8 @@ function withoutOverlaps(segments: SkipSegments): SkipSegment[] {
 /**
  * Keeps the segments that can belong to a file of this length. Returns the same array if all can.
  *
- * Credits beyond the file's end are cut. Credits and post-credits scenes must reach near the end. A scene starts after
- * the credits have begun, and intros and recaps end before them. `creditsOnly` is for films.
+ * Credits beyond the file's end are cut. Credits and post-credits scenes must reach near the end. A post-credits scene
+ * must start after the credits have begun, and intros and recaps must end before them. `creditsOnly` is for films.
  */
 export function trustSkipSegments(segments: SkipSegments, duration: number, creditsOnly = false): SkipSegments {
   if (!knownDuration(duration)) return segments;

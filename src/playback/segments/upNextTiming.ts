@@ -8,7 +8,7 @@ const UP_NEXT_UNTRUSTED_OUTRO_WINDOW_S = 90;
 const UP_NEXT_COUNTDOWN_S = 10;
 export const UP_NEXT_ADVANCE_BEFORE_END_S = 1.5;
 const TIME_TO_CHOOSE_S = 5;
-/** The card normally appears up to this late, since the position is only reported at intervals. */
+/** The next-episode card may normally appear this late, since the position is only reported at intervals. */
 const LATE_REPORT_S = 2;
 
 interface UpNextCountdownInput {
@@ -48,7 +48,7 @@ export const findEndOutro = (segments: SkipSegments, duration: number): SkipSegm
 const outroMatchesFile = ({ endTime }: SkipSegment, duration: number) =>
   endTime >= duration - OUTRO_END_ALIGN_TOLERANCE_S;
 
-/** Returns the same array if nothing is dropped. */
+/** Drops segments with invalid times or beyond the file's end. Returns the same array if nothing is dropped. */
 export function dropImpossibleSkipSegments(segments: SkipSegments, duration: number): SkipSegments {
   if (!knownDuration(duration)) return segments;
   const possible = segments.filter(
@@ -70,8 +70,8 @@ export function upNextPromptStart(segments: SkipSegments, duration: number): num
 }
 
 /**
- * Whether the card appeared so late, because a panel covered it, that the countdown leaves no time to choose. False after
- * a seek, when the countdown waits until the film has played on.
+ * Whether the next-episode card appeared so late, because a panel covered it, that the countdown leaves no time to
+ * choose. False after a seek, when the countdown waits until the film has played on.
  */
 export const appearedTooLate = (
   { promptStart, shownAt, afterSeek }: { promptStart: number; shownAt: number; afterSeek: boolean },
@@ -81,7 +81,7 @@ export const appearedTooLate = (
   shownAt > promptStart + LATE_REPORT_S &&
   shownAt > duration - UP_NEXT_ADVANCE_BEFORE_END_S - TIME_TO_CHOOSE_S;
 
-/** With known credits, counts from the card's appearance. Without them, counts through the file's last seconds. */
+/** If the credits are known, the countdown starts when the card appears. Otherwise it covers the file's last seconds. */
 export function upNextCountdown(input: UpNextCountdownInput): UpNextCountdownState {
   const { position, duration, promptStart, fromOutro, shownAt } = input;
   if (!knownDuration(duration) || !Number.isFinite(position)) return IDLE;

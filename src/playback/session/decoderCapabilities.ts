@@ -13,7 +13,7 @@ let capabilities: DecoderCapabilities = { truehd: false, dtsHd: false, canConver
 /** All false until the device has responded. */
 export const decoderCapabilities = (): DecoderCapabilities => capabilities;
 
-/** If `probe` fails, the device counts as unable to decode, so mpv plays such files. */
+/** If `probe` fails, the device counts as having none of the decoders, so mpv plays the files that need them. */
 const ask = async (probe: () => unknown) => asRecord(await (async () => probe())().catch(() => undefined));
 
 export async function initAudioDecoderCapabilities(device = nativeModules.KinzoDolbyVision): Promise<void> {

@@ -1,6 +1,6 @@
 import { nativeModules } from '#/platform/device/nativeModules';
 
-/** Where trailers play. "player": inside the app. "youtube": on the video site. */
+/** Where trailers play. "player": inside the app. "youtube": on YouTube's own site. */
 type TrailerMode = 'player' | 'youtube' | 'none';
 
 const VIDEO_SITE_ID = /^[\w-]{6,20}$/;
@@ -15,7 +15,7 @@ export async function trailerMode(): Promise<TrailerMode> {
   }
 }
 
-/** Returns the keys that the in-app player could not play, or null if nothing was opened. */
+/** `keys` are YouTube video ids. Returns those that the in-app player could not play, or null if nothing was opened. */
 async function open(mode: TrailerMode, keys: string[], startKey: string): Promise<string[] | null> {
   const module = nativeModules.KinzoTrailer;
   if (!module || mode === 'none') return null;
@@ -33,7 +33,7 @@ export async function openTrailer(mode: TrailerMode, keys: string[], startKey: s
   return (await open(mode, keys, startKey)) ?? [];
 }
 
-/** Plays a video of the video site. Resolves to false if it did not open, which the caller must show. */
+/** Plays a YouTube video. Resolves to false if it did not open, which the caller must show. */
 export async function playVideoSiteId(id: string): Promise<boolean> {
   const key = id.trim();
   if (!VIDEO_SITE_ID.test(key)) return false;

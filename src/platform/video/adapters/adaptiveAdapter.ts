@@ -229,7 +229,8 @@ export function playAdaptive(
     const traffic = await film.fetchTraffic();
     const host = category === CATEGORY.network ? hostFailure('exo', traffic) : null;
     if (host) return { ...host, dataType: traffic.failure?.isFilm ? 'manifest' : 'media' };
-    // When a slow film is first started, the second engine takes over, since its timeout is longer.
+    // A timeout before the film has ever played isn't reported as one, so that the "mpv" engine tries the film. Its
+    // timeout is longer.
     const hasPlayed = hasLoaded || controller.props.source.reconnect !== undefined;
     if (code === TIMED_OUT && hasPlayed) return connectionFailure('exo', 'timeout');
     if (category === CATEGORY.drm) {

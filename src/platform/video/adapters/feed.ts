@@ -15,8 +15,8 @@ const DEFAULT_AHEAD_S = 120;
 const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;
 
 /**
- * Distance from the live edge. Live streams arrive in segments of some seconds, so closer to it playback would stall at
- * each.
+ * How far behind the live edge a live stream is played. It arrives in segments of some seconds, so with a smaller
+ * distance playback would stop before each segment.
  */
 const LIVE_SLACK_S = 6;
 
@@ -187,8 +187,8 @@ export class Feed {
       if (signal.aborted) return;
       const { buffered } = this.controller.element;
       if (!hasBuffered && buffered.length > 0 && buffered.start(0) > dueAt) {
-        // The sound or the picture may be missing here. The sound is checked first, since filling it with silence costs
-        // little.
+        // Either the sound or the picture begins late. The sound is tried first, since filling its gap with silence
+        // costs little.
         if (copiesSound && buffered.start(0) > LATE_SOUND_S) return this.listener.soundBegins(buffered.start(0));
         if (copiesPicture) return this.listener.beginsLate();
       }
@@ -202,11 +202,12 @@ export class Feed {
       await this.roomAhead(at, bytes, signal);
     }
     if (signal.aborted) return;
-    // ffmpeg also reports success if a file is cut short, or if it has lost its position.
+    // ffmpeg also reports success if a file is cut short, or if it has lost its position. So this checks how far the
+    // received data reaches.
     const dueEnd = Math.min(...fed.map(({ end = duration }) => end));
     const { buffered } = this.controller.element;
     const fedEnd = buffered.length > 0 ? buffered.end(buffered.length - 1) : 0;
-    // A short film may be complete before the companion has reported on its host.
+    // `earliestEnd` needs the companion's report on the host, which may not have arrived yet if the film is short.
     if (!Number.isFinite(dueEnd)) await this.film.fetchTraffic();
     if (signal.aborted) return;
     const end = Number.isFinite(dueEnd) ? dueEnd : this.controller.earliestEnd();

@@ -93,7 +93,8 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
           if (!isHalved) {
             isHalved = true;
             applyTracks();
-            // With a subtitle drawn into the picture this is no failure, since the film may play without it.
+            // While a subtitle is drawn into the picture, a slow conversion isn't reported as a failure: without the
+            // subtitle, the film may play.
           } else if (request.burn === undefined) controller.failed(slowFailure());
         },
         soundBegins(from) {

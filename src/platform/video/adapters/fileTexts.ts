@@ -70,7 +70,7 @@ export class FileTexts {
   }
 
   /**
-   * Loads the cues that are visible where the feed starts, but began earlier, so that the feed doesn't contain them.
+   * Loads the cues that began before the feed's start and are still visible there, since the feed doesn't contain them.
    */
   private async catchUp(): Promise<void> {
     const { selected, readFrom } = this;
@@ -90,12 +90,12 @@ export class FileTexts {
       for await (const line of this.film.text(track.stream, from, this.signal)) {
         this.take(line, read);
         const { start = 0 } = readEvent(line.trimEnd(), false) ?? {};
-        // The times in the file's index are more precise than those of the lines.
+        // Allows for 20 ms, since the times in the lines are less precise than those in the file's index.
         if (start * 1000 > first - 20) missing--;
         if (missing === 0 || wanted !== this.caughtUp) return;
       }
     } catch {
-      // The next cue arrives with the feed.
+      // Only these earlier cues are missing then. All later ones arrive with the feed.
     }
   }
 }

@@ -94,7 +94,10 @@ export const canPlayAudio = (audio: FilmAudio, canDecode: CanDecode) =>
 /** A delay at the start that nobody notices. */
 const UNNOTICED_S = 0.3;
 
-/** Whether the timestamps start above 0. In some containers browsers keep them, in others they shift them to 0. */
+/**
+ * Whether the timestamps start above 0. The browser's `currentTime` is then unreliable: for some containers it starts
+ * at the first timestamp, for others at 0.
+ */
 export const hasLateClock = ({ firstTime = 0 }: FilmContents) => firstTime >= UNNOTICED_S;
 
 /** Firefox reads a whole Matroska file with AAC sound before it shows anything. */

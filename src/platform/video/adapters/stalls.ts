@@ -37,7 +37,7 @@ export function watchStalls(element: HTMLMediaElement, film: OpenFilm, signal: A
   };
 
   on(['waiting'], () => {
-    // Faster playback needs a faster conversion, so it doesn't count.
+    // Stalls during faster playback don't count: at normal speed, the conversion may be fast enough.
     if (element.seeking || element.paused || element.playbackRate > 1) return;
     const stall: Stall = { at: element.currentTime, ms: 0, hostMs: 0 };
     const [began, waitedBefore] = [performance.now(), waitedMs()];

@@ -12,8 +12,9 @@ function hasRightToLeftLetter(content: ReactNode): boolean {
 }
 
 /**
- * For right-to-left pages. Browsers go by the first letter, which is wrong for a sentence that begins with a Latin
- * name. A text without right-to-left letters keeps its own direction: otherwise truncation would cut off its beginning.
+ * On right-to-left pages, makes a text right-to-left if it has any such letter. Browsers only look at the first letter,
+ * which is wrong for a sentence that begins with a Latin name. Other texts stay left-to-right: otherwise truncation
+ * would cut off their beginning.
  */
 export const directionOf = (content: ReactNode) => (hasRightToLeftLetter(content) ? { dir: 'rtl' } : undefined);
 
