@@ -21,7 +21,7 @@ function showInTab(id: string): void {
   link.href = addressOf(id);
 }
 
-/** In the browser, the tab's icon replaces the one on a phone's home screen. */
+/** Shows the chosen app icon in the browser's tab. On a phone, it is the one on the home screen. */
 export const pageIcon: AppIconModule = {
   async setIcon(id) {
     launchIcon ??= chosenIcon();

@@ -27,7 +27,7 @@ interface Connection {
 export interface StoreDatabase {
   values: Map<string, StoredValue>;
   connection: Connection;
-  /** Call this when the browser has closed the database: after a failed write, or if the user clears the site's data. */
+  /** Call this when the browser has closed the database: after a failed write, or if the user clears the site data. */
   reconnect(): Promise<Connection>;
 }
 

@@ -219,7 +219,8 @@ export function createMediaController(
       if (state.pendingStart !== null) return state.pendingStart;
       const time = Math.max(0, element.currentTime - state.origin);
       if (!element.ended) return time;
-      // Subtitles or sound may be longer than the picture. The app expects the duration as the final position.
+      // The last played position may be lower than the duration, since subtitles or sound may be longer than the
+      // picture. The app expects the duration at the end.
       return isAtEnd(state.reached) ? Math.max(time, state.duration) : state.reached;
     },
     holdPicture,

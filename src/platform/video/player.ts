@@ -13,7 +13,10 @@ export interface VideoPlayer {
   close(): void;
 }
 
-/** An audio error sooner after the start isn't caused by a lost sound output. The film may need to be converted. */
+/**
+ * An audio error within this time after the start doesn't mean that the sound output was lost, but that the film may
+ * need to be converted.
+ */
 const HEARD_AFTER_S = 1;
 
 export function createPlayer(

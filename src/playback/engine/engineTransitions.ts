@@ -22,7 +22,7 @@ const START_S = 0.25;
 /** Lower positions aren't worth restoring. */
 const RESUMABLE_S = 1;
 const AT_END_S = 1.5;
-/** Playing for this long after a seek confirms the new position. Jumps up to this length need no confirmation. */
+/** After a seek, a film can count as finished only once it has played for this long. Shorter jumps have no effect. */
 export const SETTLING_S = 10;
 const RECEIVING_MS = 3000;
 const MAX_EXTRAPOLATION_MS = 1000;

@@ -12,8 +12,8 @@ const AWAY_MS = 120_000;
 const CATCH_UP_MS = 30_000;
 
 /**
- * Protects the viewer's position in the history. Playback that continues from it is saved. Any other must first play
- * for a minute. All of the player's history writes go through here.
+ * Protects the viewer's position in the history. If playback continues from there, it is saved at once. From any other
+ * position, the film must first play for a minute. All of the player's history writes go through here.
  */
 export function createPositionGuard(engine: EngineContext) {
   const { library, isLibraryLoading } = engine.services;

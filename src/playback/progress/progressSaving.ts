@@ -128,8 +128,8 @@ export function createProgressSaving(engine: EngineContext) {
   }
 
   /**
-   * Finishes a film that stays at its end or is closed there, even after a seek. An accidental seek would have been
-   * undone.
+   * Marks the film as finished if it stays at its end or is closed there, even after a seek: the viewer would have
+   * undone an accidental one.
    */
   function finishAtEnd(): void {
     const { ended, time, duration } = engine.state;

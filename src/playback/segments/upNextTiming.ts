@@ -81,7 +81,7 @@ export const appearedTooLate = (
   shownAt > promptStart + LATE_REPORT_S &&
   shownAt > duration - UP_NEXT_ADVANCE_BEFORE_END_S - TIME_TO_CHOOSE_S;
 
-/** If the credits are known, the countdown starts when the card appears. Otherwise it covers the file's last seconds. */
+/** With known credits, the countdown starts when the card appears. Otherwise it covers the file's last seconds. */
 export function upNextCountdown(input: UpNextCountdownInput): UpNextCountdownState {
   const { position, duration, promptStart, fromOutro, shownAt } = input;
   if (!knownDuration(duration) || !Number.isFinite(position)) return IDLE;

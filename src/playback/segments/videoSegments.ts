@@ -6,7 +6,7 @@ import { dropImpossibleSkipSegments } from './upNextTiming';
 interface SegmentSources {
   chapters: readonly FileChapter[] | null;
   serverRecords?: readonly MediaSegmentRecord[] | null | undefined;
-  /** Segments from the skip-time services. */
+  /** Segments from `SkipIntroService`. */
   services: SkipSegments;
   duration: number;
   isFilm: boolean;

@@ -35,7 +35,7 @@ interface EngineViewProps {
 
 /** The video, filling its parent. A change of engine mounts another view. */
 export function EngineView({ engine, sparseProgress = false }: EngineViewProps) {
-  // Not `useStoreWhileVisible`: the film must also pause while another screen covers it.
+  // Not `useStoreWhileVisible`, since the film must also follow commands such as Pause while another screen covers it.
   const { activeEngine, ...state } = useStore(engine.store, useShallow(viewState));
   const settings = useSettings((state) => state.settings);
   const { audioPassthrough, ...audio } = playerAudioProps(settings);

@@ -210,7 +210,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     }
     if (hasLoaded) return;
     if ((requestedTime > 0 && cannotSeek()) || misjudgesLength()) return restart('copy');
-    // Firefox loads the film's first frame before it seeks to the start position.
+    // Firefox loads the film's first frame before it seeks to the start position. `seeked` then leads here again.
     if (element.seeking) return;
     hasLoaded = true;
     const contents = probed?.contents;

@@ -130,7 +130,8 @@ export function bestVideo(contents: FilmContents): FilmVideo | undefined {
 }
 
 /**
- * These containers store when a frame is decoded, but not when it is shown. Copied frames would appear out of order.
+ * These containers store when a frame is decoded, but not when it is shown. Copied frames would appear out of order, so
+ * the video is converted.
  */
 const WITHOUT_PICTURE_TIMES = /^(avi|asf|h264|hevc)$/;
 
