@@ -2,6 +2,7 @@ import type { FilmAudio, FilmFailure, FilmTraffic, FilmVideo } from '../../../de
 import { type CanDecode, canPlayAudio, canPlayVideo, isBareDolbyVision } from './adapters/formats';
 import type { VideoFailure } from './videoView';
 
+/** "exo" plays films in the browser itself. "mpv" can also play others, which ffmpeg in the companion converts. */
 export type Engine = 'exo' | 'mpv';
 
 const SERVERS = ['cloudflare', 'openresty', 'nginx', 'apache', 'caddy', 'envoy', 'gws'];

@@ -44,7 +44,7 @@ const NONE: WatchdogAction = { kind: 'none' };
 const GIVE_UP: WatchdogAction = { kind: 'give_up', reason: 'link_refresh' };
 
 /**
- * State of the view:
+ * State of the video view:
  * - `running`: plays, or was just reopened.
  * - `failedOffline`: failed while the device was offline. Reopened as soon as it is online.
  * - `refused`: failed while online. Reopened when the next retry is due.

@@ -17,9 +17,9 @@ interface ErrorKind {
   /**
    * Decides which recovery is tried before the error is shown:
    * - `connection` (host or network): reopens the film until it plays, with a fresh link if the old one has expired.
-   *   The other engine would fail too.
-   * - `file`: tries the other engine.
-   * - `unclear` (perhaps the app): tries the other engine if nothing has played. The viewer can report the error.
+   *   Another engine would fail too.
+   * - `file`: switches from the "exo" engine to "mpv".
+   * - `unclear` (perhaps the app): does the same if nothing has played. The viewer can report the error.
    * - `device`: none, since this device lacks something.
    */
   fault: 'connection' | 'file' | 'unclear' | 'device';

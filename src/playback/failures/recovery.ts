@@ -12,7 +12,7 @@ export interface Recovery {
   state: 'none' | 'askingForLink' | 'openingFreshLink' | 'reconnecting' | 'stopped';
   /** The failure that started the recovery. */
   failure: { error: VideoFailure; telemetryType: string } | null;
-  /** The first engine's failure, until the second engine plays. */
+  /** The failure after which "mpv" took over from the "exo" engine. Kept until "mpv" plays. */
   firstEngineReport: PlaybackErrorReport | null;
 }
 

@@ -135,7 +135,7 @@ export function createPlaybackReports(engine: EngineContext) {
     });
   }
 
-  /** Reports the first engine's failure, which was held back in case the second engine could play the film. */
+  /** Reports the failure of the "exo" engine, which was held back in case "mpv" could play the film. */
   function flushFailedFailover(): void {
     const { recovery } = engine.state;
     const { firstEngineReport: held } = recovery;

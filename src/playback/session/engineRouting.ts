@@ -40,7 +40,7 @@ function routingReason(stream: AddonStream, device: DecoderCapabilities): Engine
   return isUndecodable ? 'dv-with-undecodable-audio' : 'dv-native-on-exo';
 }
 
-/** Chooses the first engine by the release's title. The other one may still take over after a failure. */
+/** Chooses the engine, "exo" or "mpv", by the release's title. After a failure, the other one may take over. */
 export function describeAndroidEngineRouting(stream: AddonStream, device: DecoderCapabilities): EngineRouting {
   const reason = routingReason(stream, device);
   return { preferMpv: PREFERS_MPV[reason], reason };
