@@ -27,7 +27,7 @@ export function onlyOwnPage(ownPorts: () => string[]): MiddlewareHandler {
     const isOwn = from === host || (LOOPBACK_HOST.test(from) && ownPorts().includes(portOf(from)));
     if (!isOwn) return context.text('Forbidden', 403);
     if (from !== host) {
-      // Set on Node's response, so that `sendStream` includes them.
+      // Sets the headers on Node's own response, so that `sendStream` includes them.
       const { outgoing } = context.env as HttpBindings;
       outgoing.setHeader('access-control-allow-origin', origin);
       outgoing.setHeader('access-control-expose-headers', '*');

@@ -133,7 +133,7 @@ test.each([
   let asked = 0;
   const url = await startHost(({ socket, url: path }, response) => {
     if (path !== '/first') asked += 1;
-    // Only a reused connection breaks.
+    // Closes a connection without a response, but only when it is reused.
     if (connections.includes(socket)) return void socket.destroy();
     connections.push(socket);
     response.end('done');
@@ -155,7 +155,7 @@ test('an idle connection for POST requests is closed before the host would do so
     response.end('done');
   });
   for await (const _chunk of (await fetchExternal({ url, method: 'POST' })).body);
-  // There would be no "end" event if the host itself closed the connection.
+  // The host only gets an "end" event if the companion closes the connection first.
   await once(line!, 'end');
 });
 

@@ -132,7 +132,7 @@ function noteFile(host: string, body: Readable): void {
   body.once('close', note);
 }
 
-/** Whether the host may still count a recent connection, and refuse another. */
+/** Whether the host may still count a recent connection toward its limit, and so refuse another. */
 export const hasJustSentFile = (address: string): boolean =>
   performance.now() - (filesSentAt.get(new URL(address).host) ?? Number.NEGATIVE_INFINITY) < NOTICED_AFTER_MS;
 

@@ -49,7 +49,7 @@ export async function respondWithPage(
 export function servePage(dist: string, launch: () => unknown): Handler {
   const root = resolve(dist);
   return async (context) => {
-    // Accepts a stray percent sign.
+    // Unlike `decodeURIComponent` alone, `tryDecode` accepts a stray percent sign.
     const path = resolve(root, `.${tryDecode(context.req.path, decodeURIComponent)}`);
     const type = TYPES[extname(path)];
     if (type && path.startsWith(root + sep)) {

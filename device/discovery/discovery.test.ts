@@ -15,7 +15,7 @@ test('all probes are broadcast, and replies are returned in order of arrival', a
     // A computer with several networks receives each probe more than once.
     if (address !== '127.0.0.1' || asked.unshift(String(message)) < 2) return;
     for (const name of asked) await new Promise((sent) => server.send(`{"Name":"${name}"}`, port, address, sent));
-    // Node reads all received messages between a timer and an immediate.
+    // Ends the waiting time only after all replies are read, which Node does between a timer and an immediate.
     setTimeout(() => setImmediate(time.end), 100);
   });
   const probes = [{ message: 'Who is slow?' }, { message: 'who is quick?' }];

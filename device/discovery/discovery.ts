@@ -40,8 +40,8 @@ async function discover({ probes, port, timeMs }: DiscoveryRequest): Promise<Dis
   const networks = Object.values(networkInterfaces()).flatMap((list) => list ?? []);
   // Uses the broadcast address of each network, since 255.255.255.255 only reaches one of them.
   const addresses = new Set(networks.filter(({ family }) => family === 'IPv4').map(broadcastAddress));
-  // The sample servers have their own port, since a real server may use the standard one. Journeys only query the
-  // samples.
+  // The sample servers have their own port, since a real server may use the standard one. The end-to-end tests only
+  // query the sample servers.
   const samplesPort = Number(process.env.SAMPLES_DISCOVERY_PORT);
   if (samplesPort && process.env.KINZO_TEST === '1') addresses.clear();
   for (const { message } of probes) {

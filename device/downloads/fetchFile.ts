@@ -167,7 +167,7 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
     record.received = record.total;
     return;
   }
-  // `pathInDownloads` has checked `path` for symbolic links, but not `part`.
+  // `pathInDownloads` has checked `path` for symbolic links, but not `part`. So a link there must not be followed.
   const flags = constants.O_RDWR | constants.O_CREAT | (constants.O_NOFOLLOW ?? 0);
   const file = await onDisk(open(part, flags, 0o644));
   try {
@@ -206,8 +206,8 @@ async function accept(
   // Probably the login page of a captive portal. The partial file is kept, and the download retried.
   if (await isPageResponse(response)) {
     if (record.received > 0) throw new RetryableFailure(NO_FILM, false, true);
-    // The page compares `total` with the film's size: a caching service that is still fetching the film sends a much
-    // shorter response.
+    // The page compares `total` with the film's size, to recognize a caching service that is still fetching the film:
+    // its response is much shorter.
     record.total = Number(response.headers['content-length']) || 0;
     throw new TransferFailed(NO_FILM, true);
   }
@@ -233,7 +233,8 @@ const resumeOffset = ({ received, total, comparesBytes, etag, modified }: Transf
  */
 async function hasMore(record: TransferRecord, signal: AbortSignal): Promise<boolean> {
   if (record.received === 0) return false;
-  // Without `if-range`: a host whose version has changed would send the whole file, like one without range support.
+  // `comparesBytes` omits the header `if-range`. With it, a host whose file has changed would send the whole file, and
+  // so look like a host without range support.
   const anyVersion = { ...record, comparesBytes: true };
   const { status, headers, body } = await request(anyVersion, signal);
   body.destroy();
@@ -348,7 +349,7 @@ async function matchPartialFile(
   // A host that has compared `if-range` may omit the version in its response.
   const fits = (kept?: string, named?: string) => !kept || kept === named || (!named && versionOf(record));
   if (record.received > 0 && isSameLength && !record.comparesBytes) {
-    // The file has changed, or only its etag. The next try compares the bytes.
+    // Either the file has changed, or only its etag. The next try compares the bytes to find out.
     record.comparesBytes = !(fits(record.etag, etag) && fits(record.modified, modified));
     if (record.comparesBytes) throw new RetryableFailure(CHANGED);
   }

@@ -57,7 +57,7 @@ export function downloadedFiles(
       }
       const fresh = `${path}.new`;
       try {
-        // An existing file may be a symbolic link to another folder.
+        // Removes an existing file first, since it may be a symbolic link to another folder.
         await rm(fresh, { force: true });
         await pipeline(response.body, capped, createWriteStream(fresh, { flags: 'wx' }));
         await rename(fresh, path);

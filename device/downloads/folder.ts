@@ -9,7 +9,7 @@ export class OutsideDownloads extends Error {
 /** Path segments that could leave the folder, on any operating system. */
 const UNSAFE_SEGMENT = /^\.{0,2}$|[\\:\0]/;
 
-/** The page sends paths or "file://" URLs. */
+/** Removes "file://", since the page sends some paths as URLs. */
 export const plainName = (name: string): string => name.replace(/^file:\/\//, '');
 
 /**

@@ -132,8 +132,8 @@ export async function openTransfers(
   }
 
   /**
-   * Progress that a new order can resume. A new URL may lead to another file, so it needs an `etag` or a date to
-   * compare.
+   * Returns the progress that a new order can resume. Another URL may lead to another file, so it can only resume if
+   * there is an `etag` or a date to compare.
    */
   async function resumableProgress(order: TransferOrder): Promise<Partial<TransferRecord>> {
     const last = all.get(order.id);

@@ -31,7 +31,7 @@ export interface TransferFailure {
   code?: number;
 }
 
-/** Codes for failures without an HTTP status, the same as on phones. */
+/** Codes for failures without an HTTP status. The app's phone version uses the same ones. */
 export const TRANSFER_CODES = { file: 1001, redirects: 1005, noSpace: 1006, noDevice: 1007 } as const;
 
 export interface TransferReport {

@@ -53,7 +53,7 @@ const STATES_END = /matroska|mp4|nut|asf/;
 /** Returns seconds, or NaN if unknown. */
 function readDuration({ streams = [], format = {} }: Probed, firstTime: number): number {
   const stated = Number(format.duration ?? Number.NaN);
-  // Files written with libebml state the real length.
+  // Matroska files written with libebml state the real length instead.
   const isEnd = STATES_END.test(format.format_name ?? '') && !/libebml/.test(format.tags?.encoder ?? '');
   if (!isEnd || firstTime <= 0 || !(stated > firstTime)) return stated;
   // The streams' durations show whether the header states the last timestamp or the real length.
@@ -185,11 +185,11 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
   return BROADCASTS.test(container) ? { ...contents, isLive: true } : contents;
 }
 
-/** More than the buffer that live hosts send at first. */
+/** Live hosts first send a buffer without delay. It is shorter than this. */
 const AHEAD_S = 30;
 const AHEAD_WITHIN_MS = 5000;
 
-/** Whether the host sends `AHEAD_S` seconds, or the whole film, faster than real time. */
+/** Whether the host sends `AHEAD_S` seconds, or the whole film, faster than real time. A live host can't. */
 function comesAhead(film: Film, ffprobe: string, { hasOddNames }: FilmContents): Promise<boolean> {
   const count = ['-v', 'quiet', '-read_intervals', `%+${AHEAD_S}`, '-count_packets', '-show_entries', 'stream=index'];
   const child = film.run(ffprobe, [...count, ...inputArguments(film, { isPlaylist: false, hasOddNames })], 1);
@@ -224,7 +224,7 @@ function probe(film: Film, ffprobe: string, kind: InputKind): Promise<FilmConten
         const message = film.withoutAddresses(complaints()).trim() || 'The film could not be read';
         return reject(new ProbeError(code === null ? 'crashed' : 'unreadable', message));
       }
-      // This estimate is based on the audio bit rate alone, which makes it far too long for a video.
+      // ffprobe estimates a missing duration from the audio bit rate alone, and so far too long for a video.
       const hasPicture = found.streams?.some(({ codec_type }) => codec_type === 'video');
       // DV has a constant bit rate, so its estimate is right.
       const isDv = found.format?.format_name === 'dv';

@@ -112,7 +112,7 @@ async function mp4Cues(read: ReadPart): Promise<Map<number, CueTimes>> {
       const length = lengths.readUInt32BE(12 + entry * 8);
       for (let count = lengths.readUInt32BE(8 + entry * 8); count > 0; count--, sample++) {
         if (++samples > MAX_CUES) return new Map();
-        // Pauses between cues are samples that contain only their own length.
+        // MP4 stores a pause between two cues as an empty cue: just the two bytes of its length.
         const size = sameSize || sizes.readUInt32BE(12 + sample * 4);
         if (size > 2) collect(times, id, (time * 1000) / scale, (length * 1000) / scale);
         time += length;

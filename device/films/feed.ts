@@ -101,7 +101,7 @@ export function startFeed(
     const args = feedArguments(input, request, contents, { toneMap, checks });
     const child = film.run(ffmpeg, args, FIRST_TEXT_PIPE - 1 + texts.length);
     const pipes = child.stdio as unknown as (Readable | undefined)[];
-    /** While checking, output is buffered in `held`. */
+    /** Until all `checks` have passed, output is buffered in `held`. */
     let state: 'checking' | 'sending' | 'stopped' = checks.size > 0 ? 'checking' : 'sending';
     const held: Buffer[] = [];
     let heldBytes = 0;

@@ -107,8 +107,8 @@ export const PICTURE_PIPE = 4;
 export const FIRST_TEXT_PIPE = 5;
 
 /**
- * Additional ffmpeg outputs of one frame each, to check a feed's beginning before sending it. `firstPicture` and
- * `cleanPicture` share a pipe, since they are for copied and for converted video.
+ * Additional ffmpeg outputs of one frame each, to check a feed's beginning before sending it. `firstPicture` is only
+ * used for copied video, and `cleanPicture` only for converted video, so they can share a pipe.
  */
 const CHECKS = {
   /** Timestamps of the first key frame, where copied video begins. */

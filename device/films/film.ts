@@ -53,7 +53,7 @@ export class Film {
   beginning: Buffer | undefined;
   /** Result of a test request, for hosts that don't declare whether they support ranges. */
   supportsRanges: Promise<boolean | undefined> | undefined;
-  /** Resumable connections to the host. An idle one waits for its reader. */
+  /** Resumable connections to the host. One whose reader pauses is idle, and can be closed to make room for another. */
   readonly connections = new Set<{ isIdle: boolean; close(): void }>();
   /** Local copy of the film, if players need ranges and the host doesn't support them. */
   wholeFile: Promise<WholeFile> | undefined;
@@ -161,7 +161,7 @@ export class Film {
     return this.trusted.has(host) && (protocol === 'https:' || this.source.protocol !== 'https:');
   }
 
-  /** Trusts `address` if the host of `playlist` is trusted. Redirect targets aren't. */
+  /** Trusts the host of `address`, which `playlist` names, if that of `playlist` is trusted. Redirects add no trust. */
   private trustAs(playlist: string, address: string): void {
     if (this.sharesHeaders && this.isTrusted(new URL(playlist))) this.trusted.add(new URL(address).host);
   }

@@ -79,7 +79,7 @@ export async function sendRequest(
   return response;
 }
 
-/** Retries while the host may still count a closed connection. */
+/** Retries while the host may still count a closed connection toward its limit. */
 async function sendWithRetries(
   film: Film,
   request: RangeRequest,

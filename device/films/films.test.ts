@@ -58,7 +58,7 @@ test('a film resumes after a lost connection, and accepts only the missing range
     if (received.length === 100_000) breakOff();
   }
   expect(film.subarray(1000).equals(received)).toBe(true);
-  // The second response begins at the wrong byte, and the third is too long.
+  // The second response begins at the wrong byte, and the third is too long, so both are requested again.
   expect(ranges).toEqual(['bytes=1000-', ...Array(3).fill('bytes=101000-299999')]);
 });
 
@@ -378,7 +378,7 @@ test("ffmpeg does not use the user's proxy", async () => {
   const child = film.run(process.execPath, ['-p', "Object.keys(process.env).join(' ')"], 1);
   vi.unstubAllEnvs();
   const names = await text(child.stdout!);
-  // On Windows, upper-case names would take precedence.
+  // On Windows, `HTTP_PROXY` would take precedence over `http_proxy`.
   expect(names.match(/\b(http|no)_proxy\b/gi)).toEqual(['http_proxy']);
 });
 
@@ -418,7 +418,7 @@ test("a film's token opens nothing else on its host, and no other user sees it o
   let processes = '';
   const host = await startHost(({ url = '' }, response) => {
     asked.push(url);
-    // Runs while ffprobe waits for the response.
+    // Lists the arguments of all running programs while ffprobe waits for this response.
     processes = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' });
     response.end(url.startsWith('/list') ? segment('', '/parts/a%2Bb.ts?key=1') : 'none');
   });

@@ -16,7 +16,10 @@ import type { ContentsRequest, CueTimes, FeedRequest, FilmContents, FilmOpened, 
 
 const TRAFFIC_INTERVAL_MS = 1000;
 const MAX_CACHED_CONTENTS = 32;
-/** How long the local copy of a closed film is kept, so that the other engine or a retry can reuse it. */
+/**
+ * How long the local copy of a closed film is kept. After a failure, the app reopens the film, possibly with the other
+ * one of its two player engines.
+ */
 const KEEP_FILE_MS = 10_000;
 
 interface FilmsOptions {
@@ -78,7 +81,7 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
   });
 
   const filmOf = (context: Context) => open.get(context.req.param('token') ?? '');
-  // Reused by the second engine, and when a film is reopened after a lost connection.
+  // Reused when the app reopens a film with its other player engine, or after a lost connection.
   const cachedContents = new Map<string, FilmContents>();
   const contentsOf = (film: Film, doubted: ContentsRequest['doubted'] = 'none') => {
     const key = keyOf(film);

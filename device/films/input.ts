@@ -14,8 +14,8 @@ export interface InputKind {
 }
 
 /**
- * Allows playlist formats only for the playlist's path, where the companion has rewritten all URLs. "crypto" and "data"
- * open the encrypted segments of some playlists.
+ * Allows playlist formats only if the film is requested as a playlist, since the companion then rewrites all URLs in
+ * it. "crypto" and "data" open the encrypted segments of some playlists.
  */
 export function inputArguments(film: Film, { isPlaylist, hasOddNames }: InputKind, playlistStart = 0): string[] {
   return [
@@ -37,9 +37,10 @@ export function inputFrom(film: Film, contents: FilmContents, from: number): Tim
   const quiet = ['-hide_banner', '-nostdin', '-loglevel', 'error'];
   const kind = { isPlaylist: /^(hls|dash)$/.test(contents.container), hasOddNames: contents.hasOddNames };
   if (contents.container === 'hls' || contents.isLive) {
-    // ffmpeg's seek in HLS misses key frames or the position, so ffmpeg gets a shortened playlist.
-    // `-dts_delta_threshold` lets it continue across timestamp jumps between segments. With any `-itsoffset`, ffmpeg's
-    // timestamps start with the earliest of all streams, like `firstSegmentAt`, not of the selected ones.
+    // ffmpeg's own seek in HLS misses key frames or the position, so ffmpeg gets a playlist that begins at `start`.
+    // `-dts_delta_threshold` lets it continue across timestamp jumps between segments. `-itsoffset`, with any value,
+    // makes its timestamps start with the earliest of all streams, as `firstSegmentAt` assumes. Otherwise, they would
+    // start with the earliest of the selected streams.
     const clock = ['-itsoffset', '0.001', '-dts_delta_threshold', contents.isLive ? '10' : '30'];
     const start = Math.floor(from * 1000) / 1000;
     return {

@@ -57,7 +57,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   if (isFilm && headers['content-type']) film.traffic.contentType = headers['content-type'];
   if (status >= 400) {
     const refusal = await describeRefusal(response);
-    // Players probe for the end of a film, where status 416 is normal.
+    // Players probe for the end of a film, where status 416 is normal and no failure.
     if (status !== 416 || !request.range || request.range.startsWith('bytes=0-')) note(refusal);
     return new Response(null, { status });
   }
@@ -77,7 +77,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     return new Response(null, { status: WRONG_KIND });
   };
   if (mark) {
-    // A media file in place of a playlist may be endless.
+    // Checks the beginning first, since a media file in place of a playlist may be endless.
     const head = await peek(raw, PLAYLIST_HEAD_BYTES, request.signal);
     if (head.length >= PLAYLIST_HEAD_BYTES && !playlistKind(head.toString('utf8'))) return wrongKind();
     const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes)).catch(externalFailure);
@@ -175,7 +175,7 @@ async function* streamBody(
       }
       await wait(250 * 2 ** retries++, undefined, { signal: request.signal }).catch(() => {});
       const range = `bytes=${begin + sent}-${begin + length - 1}`;
-      // The host may still count the lost connection. `requestRange` retries while the host refuses another.
+      // The host may still count the lost connection toward its limit. `requestRange` retries if it refuses another.
       const asked = retries === 1 ? requestRange(film, { ...request, range }) : sendRequest(film, request, range);
       const next = await asked.catch(externalFailure);
       if (!(next instanceof Error) && isPart(next, begin + sent, length - sent)) {

@@ -35,7 +35,7 @@ export class TrafficMeter {
     this.waiting.add(request);
   }
 
-  /** Data has arrived for `request`, or it has ended. */
+  /** Called when data has arrived for `request`, or when the request has ended. */
   rest(request: object): void {
     if (this.waiting.delete(request) && this.waiting.size === 0) this.waitedMs += performance.now() - this.waitingSince;
   }

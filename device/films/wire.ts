@@ -3,11 +3,14 @@
 export interface FilmRequest {
   url: string;
   headers: Record<string, string>;
-  /** Whether hosts in the film's playlists get all headers, credentials included. Not for a user's own server. */
+  /**
+   * Whether the hosts named in the film's playlists get all headers, credentials included. False for films on the
+   * user's own media server.
+   */
   sharesHeaders?: boolean;
   /** Whether HLS or DASH is expected. */
   isPlaylist?: boolean;
-  /** Whether the catalog lists a film or an episode. The stream can still be a live event. */
+  /** Whether the catalog lists this as a film or an episode, not as a live channel. It can still be a live event. */
   isListedAsFilm?: boolean;
 }
 
@@ -127,14 +130,17 @@ export interface FilmContents {
 export type ProbeFailure = 'unreadable' | 'noProgram' | 'crashed';
 
 /**
- * Whether text tracks are read separately from the video. Otherwise, ffmpeg would end a DASH film at its last cue. In
- * HLS, it ignores subtitles.
+ * Whether text tracks are read separately from the video. This is needed for DASH, where ffmpeg would end the film at
+ * its last cue, and for HLS, where it ignores subtitles.
  */
 export function hasTextApart({ container, duration }: FilmContents): boolean {
   return (container === 'dash' || container === 'hls') && duration !== undefined;
 }
 
-/** Whether the film is a live channel sent as one endless file. A playlist states the end of its channel. */
+/**
+ * Whether the film is a live channel sent as one endless file. If that ends, the connection was lost. A live playlist
+ * can state that the channel has ended.
+ */
 export function isEndless({ container, isLive = false }: FilmContents): boolean {
   return isLive && container !== 'dash' && container !== 'hls';
 }
@@ -165,7 +171,7 @@ export interface FeedRequest {
   /** Seconds into the film. */
   start: number;
   video?: StreamPlan;
-  /** `start` is the second at which the audio begins, if known. Often only the page has detected it. */
+  /** `start` is the position at which the audio begins, if known. If the file doesn't state it, the page detects it. */
   audio?: StreamPlan & { start?: number };
   /** Bitmap subtitle stream to burn into the video, which must be converted for it. */
   burn?: number;

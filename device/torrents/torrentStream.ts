@@ -8,7 +8,7 @@ import type { TorrentRequest, TorrentStatus } from './wire';
 /** The film can start once this much of its beginning is downloaded. */
 const HEAD_BYTES = 512 * 1024;
 const SLICE_BYTES = 512 * 1024;
-/** Windows for the film's beginning and end, which stay open. */
+/** Number of `Window`s that always stay open: one for the film's beginning, and one for its end. */
 const PERMANENT_WINDOWS = 2;
 const FILM = /\.(mkv|mp4|m4v|avi|mov|wmv|ts|m2ts|webm|mpe?g)$/i;
 
@@ -85,7 +85,10 @@ export class TorrentStream {
     return !ended.aborted && hash === info_hash && request.file_idx === file_idx && request.file_name === file_name;
   }
 
-  /** Null until a peer has sent the metadata. The engine's placeholder is empty, and couldn't be reopened. */
+  /**
+   * Null until a peer has sent the metadata. Until then, the engine only has an empty placeholder, from which the
+   * torrent couldn't be reopened.
+   */
   get metadata(): Buffer | null {
     return this.file ? (this.torrent.torrentFile ?? null) : null;
   }

@@ -71,7 +71,8 @@ async function waitUntilReady(id: string): Promise<string> {
 }
 
 test.runIf(existsSync('/dev/full'))('a film fails with the right verdict if the disk is full', async () => {
-  // Once a first stream is open, the leftovers of older companions are deleted.
+  // Opening a stream waits until the folders of older companions are deleted. Otherwise, the one created below would be
+  // deleted with them.
   await ask('close', { id: (await open('ef'.repeat(20), 'nobody')).id });
   const folder = join(home, 'torrents', `${process.pid}`);
   await mkdir(folder);
@@ -118,7 +119,7 @@ test('the download continues after the film is reopened, and when another peer r
   await ask('clear');
   const first = await open(shared.infoHash, 'sharer');
   await waitUntilReady(first.id);
-  // All prefetched pieces, and the film's end.
+  // Waits until all prefetched pieces and the film's end are stored.
   await expect.poll(() => ask('usage')).toBe(2 * MEGABYTE + 2 * shared.pieceLength);
   await ask('close', { id: first.id });
 

@@ -68,7 +68,8 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
 
   async function startClient(): Promise<WebTorrent> {
     const { default: Client } = await import('webtorrent');
-    // Errors in `lsd` or `utp` would end the whole torrent.
+    // `lsd` (finds peers in the local network) and `utp` (a transport over UDP) are off, since an error in one of them
+    // would end the whole torrent.
     const started = new Client({ maxConns: connections, lsd: false, utp: false });
     started.on('error', (error: Error) => {
       console.warn('The torrent engine stopped:', error.message);

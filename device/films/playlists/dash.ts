@@ -61,7 +61,7 @@ export function rewriteDash(xml: string, { pathOf, base: own, isForProgram }: Da
     if (DROPPED.has(name) || (isForProgram && attributes.mimeType === 'application/ttml+xml')) return '';
     let written = `<${tag}`;
     for (const [key, value] of Object.entries(attributes)) {
-      // ffmpeg would skip as many segments of the list as this number says.
+      // Omits `startNumber`, since ffmpeg would skip that many segments of the list.
       if (DROPPED.has(localName(key)) || (name === 'segmentlist' && key === 'startNumber')) continue;
       const isClock = name === 'utctiming' && key === 'value' && /^https?:/i.test(value);
       const isAddress = isClock || (ADDRESS_ATTRIBUTES.has(localName(key)) && !/^(true|false|)$/.test(value));

@@ -54,7 +54,7 @@ export async function listPlaylistTexts(film: Film): Promise<FilmText[]> {
   }));
 }
 
-/** Yields all cues of a track as ASS events: first those from `start` on, then the earlier ones. */
+/** Yields all cues of a track as ASS events: first those from `start` on, which are needed first, then the others. */
 export async function* readPlaylistText(
   film: Film,
   stream: number,

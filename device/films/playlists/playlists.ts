@@ -19,7 +19,7 @@ const MAX_VARIANTS = 200;
 /** Limits for all playlists of a film together, since ffmpeg keeps them in memory. */
 const MAX_FILM_CHARS = 48 * 1024 * 1024;
 const MAX_FILM_ADDRESSES = 150_000;
-/** ffmpeg truncates longer URLs, and so would lose the mark. */
+/** ffmpeg truncates longer URLs, which would cut off the "~playlist-..." that `withMark` adds. */
 const MAX_MARKED_PATH = 3000;
 /** A path that always returns "not found". */
 const NOWHERE = '/film/none/none/none/none';
@@ -42,7 +42,7 @@ export function playlistKind(head: string): 'hls' | 'dash' | null {
   return text.startsWith('#EXTM3U') ? 'hls' : text.startsWith('<') ? 'dash' : null;
 }
 
-/** Rewrites the playlists of one film, within one budget for all of them. */
+/** Rewrites the playlists of one film. The size limits apply to all of them together. */
 export class Playlists {
   /** Keyed by variant, so that a reloaded live playlist replaces its last version. */
   private readonly read = new Map<number, { chars: number; addresses: number; segmentStarts: number[] }>();
@@ -85,7 +85,7 @@ export class Playlists {
       if (++own.addresses > addressesLeft || own.chars > charsLeft) throw new RangeError('Over the budget');
       const url = URL.canParse(named, from.href) ? new URL(named, from) : null;
       if (url?.protocol === 'data:' && wanted === 'media') return url.href;
-      // Only a downloaded playlist may refer to files.
+      // Only a playlist in the downloads folder may refer to local files.
       if (!url || !(/^https?:$/.test(url.protocol) || url.protocol === base.protocol)) return NOWHERE;
       isText ||= /\.(web)?vtt$/i.test(url.pathname);
       const path = kind === 'dash' ? this.prefixPathOf(url.href, address) : this.pathOf(url.href, address);
