@@ -13,7 +13,7 @@ test.each([
   ['on a disk without socket support', 'b'],
 ])('a folder whose path is %s has one owner at a time', async (_what, name) => {
   const folder = join(home, name);
-  // With a folder at its path, a socket can be neither created nor removed.
+  // With a folder at its path, a socket can be neither created nor removed, so the lock must use another path.
   if (name === 'b') mkdirSync(join(folder, 'data.sock', 'x'), { recursive: true });
   const first = (await acquireLock(folder, 'data')) as LockOwner;
   const beside = (await acquireLock(`${folder}-beside`, 'data')) as LockOwner;

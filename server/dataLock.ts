@@ -45,7 +45,7 @@ export async function acquireLock(folder: string, what: string): Promise<LockOwn
   return acquireAt(pathElsewhere(folder, what));
 }
 
-/** The same for every path that leads to the folder. */
+/** A name for the folder's lock, the same for every path that leads to the folder. */
 const nameOf = (folder: string) => createHash('sha256').update(realpathSync.native(folder)).digest('hex').slice(0, 32);
 
 /** Windows has no socket files, but named pipes, which end with their process. */

@@ -12,7 +12,7 @@ export const PROGRAMS = {
 
 export const fileOfProgram = (name) => (process.platform === 'win32' ? `${name}.exe` : name);
 
-/** The full path of a program: the one in its setting, else the first of its names found on PATH, else null. */
+/** The full path of a program: that in its environment variable, else the first of its names on PATH, else null. */
 export function findProgram(program) {
   const { setting, names } = PROGRAMS[program];
   if (process.env[setting]) return existsSync(process.env[setting]) ? process.env[setting] : null;
