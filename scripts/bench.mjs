@@ -11,7 +11,7 @@ import { checkStart, installPackages, requirePrograms, root } from './prepare.mj
 checkStart();
 await installPackages();
 await requirePrograms(['chromium', 'ffmpeg']);
-// Some benchmarks use the developers' page. The app's own page is the same without it.
+// Also builds the developers' page (dev.html), which some benchmarks use. It doesn't change the app's own page.
 process.env.KINZO_DEV_PAGES = '1';
 const { chromium } = await import('@playwright/test');
 const { buildPage } = await import('./build.mjs');

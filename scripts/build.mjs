@@ -58,7 +58,7 @@ export async function buildPage(outDir = join(root, 'dist'), onBuild = () => {})
   const now = fingerprint();
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return;
   onBuild();
-  // Counts the age of old files from the last build, since that was in use until now.
+  // The age of old files counts from the last build, since new visitors have loaded them until now.
   const lastBuiltAt = existsSync(mark) ? statSync(mark).mtimeMs : Date.now();
   await bundleInto(outDir, mark);
   const assets = join(outDir, 'assets');

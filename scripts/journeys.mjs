@@ -24,8 +24,8 @@ const runner = spawn(process.execPath, [playwright, 'test', ...process.argv.slic
   cwd: root,
   env: { ...process.env, KINZO_DIST: dist, CHROMIUM: findProgram('chromium') },
   stdio: 'inherit',
-  // Playwright only stops the processes of the tests on SIGINT, so it must not receive other signals. Windows has no
-  // others.
+  // Playwright only stops the tests' processes on SIGINT. In its own process group, it gets no signals from the
+  // terminal, and `end` sends it a SIGINT for each of them. On Windows, it gets Ctrl-C directly.
   detached: !isWindows,
 });
 end = () => isWindows || runner.kill('SIGINT');

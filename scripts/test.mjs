@@ -1,4 +1,5 @@
-// Runs all checks that a change must pass. The slow journeys only run if the quick checks are good.
+// Runs all checks that a change must pass. The journeys, our slow end-to-end tests, only run if the quick checks are
+// good.
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { checkStart, installPackages, installPrograms, requirePrograms, root } from './prepare.mjs';

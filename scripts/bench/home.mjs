@@ -36,7 +36,7 @@ function startAddon() {
 
 const hasPictures = () => [...document.images].filter((picture) => picture.naturalWidth > 0).length >= 4;
 
-/** Number of buttons, including cards, that change when another device saves a position. */
+/** Number of buttons, including cards, that change when another device saves a playback position. */
 async function drawnBySave(page, world) {
   const account = await backendClient(world.backend).createAccount();
   const titles = await sampleTitles(world, 'Neon Harbor', 'Static Bloom', 'Small Hours', 'Harbour Lights');

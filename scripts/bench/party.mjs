@@ -9,8 +9,8 @@ const { gatherPeople } = await import('../../tests/twoPeople.ts');
 const DELAY_MS = 200;
 
 /**
- * Measures a party of two pages with different engines, each with 200 ms latency to the backend, and one with its clock
- * a minute ahead.
+ * Measures how far apart two people see the film in a watch party. They use different player engines, both have 200 ms
+ * latency to the backend, and one of their clocks is a minute ahead.
  */
 export default async (world) => {
   const people = await gatherPeople(world.browser, world, { KINZO_DIST: world.dist });
@@ -29,7 +29,7 @@ export default async (world) => {
     await startParty(people, host, guest, 'The Quiet Machine');
     await host.page.getByText('Starting together…').waitFor();
 
-    /** Measures as soon as both play from `second` on, before any correction. */
+    /** Measures the distance as soon as both players have passed `second`, before the app corrects it. */
     async function distanceFrom(second) {
       while ((await film(guest.page)).time < second + 0.5) await sleep(50);
       await bothPlay(host, guest);

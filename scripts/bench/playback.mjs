@@ -8,7 +8,7 @@ const FILMS = 30;
 const SETTLE_MS = 10_000;
 /** Long enough to give the garbage collection after a film's start its realistic share. */
 const WATCH_MS = 40_000;
-/** The file name decides which engine is used. */
+/** The app chooses one of its two player engines by the file name. */
 const FILES = { exo: 'Film.720p.WEB-DL.mp4', mpv: 'Film.720p.TrueHD.mp4' };
 
 /** Runs in the page. Measures the time from the next press to the first frame of the film that it opens. */
@@ -42,7 +42,7 @@ function watchHiddenScreens() {
   return seen;
 }
 
-/** Counts only descendants of this process. */
+/** Number of running ffmpeg and ffprobe processes. Counts only those that this benchmark has started. */
 function ffmpegCount() {
   const rows = execFileSync('ps', ['-eo', 'pid=,ppid=,comm='], { encoding: 'utf8' }).trim().split('\n');
   const processes = rows.map((row) => row.trim().split(/\s+/));

@@ -23,7 +23,7 @@ export function textsToIds() {
   const english = readEnglish();
   const idOf = textIds(english);
   const parsed = new Map();
-  /** Texts in the catalogue that the page has loaded. */
+  /** The texts that the open page already has in its English catalogue. */
   let shown = new Set();
 
   function callsIn(path, code) {

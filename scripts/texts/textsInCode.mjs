@@ -21,7 +21,8 @@ function literalsOf(node) {
 }
 
 /**
- * Returns all calls with a text, in order. Throws on a syntax error.
+ * Returns all calls of t(), t.rich(), te() and message() that contain a literal text, in the order of the code. Throws
+ * on a syntax error.
  * @returns {{ lookup: string, node: any, literals: any[] }[]}
  */
 export function textCalls(code, path) {

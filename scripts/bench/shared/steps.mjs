@@ -1,4 +1,4 @@
-// Helpers for the benchmarks, many of them from the journeys.
+// Helpers for the benchmarks, many of them from the end-to-end tests.
 import { createServer } from 'node:http';
 import { register } from 'tsx/esm/api';
 
