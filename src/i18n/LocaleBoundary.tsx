@@ -5,7 +5,7 @@ import { getLocale, subscribeLocale } from './localeState';
 import { localeDir } from './locales';
 import { applyUiLanguage } from './setLocale';
 
-/** Applies the active profile's language. A change remounts everything below. */
+/** Applies the active profile's language. A change remounts everything below, so that no text stays in the old one. */
 export function LocaleBoundary({ children }: { children: ReactNode }) {
   const locale = useSyncExternalStore(subscribeLocale, getLocale);
   const choice = useSettings((state) => state.settings.uiLanguage);

@@ -6,7 +6,7 @@ import { I18N_DEV } from './locales';
 import { installPluralRules } from './pluralRules';
 import { DEVICE_LOCALE_KEY, registerLocaleLoader, switchLanguage } from './setLocale';
 
-/** Must finish before the first render, so that no text shows in another language first. */
+/** Applies the user's language. Must finish before the first render, so that no other language shows first. */
 export async function bootLocale(): Promise<string> {
   const own = readActiveSettings()?.uiLanguage;
   const code = await switchLanguage(typeof own === 'string' ? own : storage.getItem(DEVICE_LOCALE_KEY));

@@ -23,7 +23,7 @@ export async function fetchCatalog(code: string): Promise<void> {
   if (file) fetched.set(code, file.default);
 }
 
-/** Catalogues that every user can choose. */
+/** Loaders for the finished translations, which every user can choose. There are none yet. */
 export const SHIPPED_LOADERS: Readonly<Record<string, LocaleLoader>> = {};
 
 export const DEV_LOADERS: Readonly<Record<string, LocaleLoader>> = Object.fromEntries(
