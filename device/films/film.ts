@@ -15,7 +15,7 @@ const MAX_NAMED = 300_000;
 
 const PER_REQUEST_HEADERS = /^(range|accept-encoding|connection|content-length)$/i;
 
-/** Players may percent-encode the same address differently. */
+/** Decodes a path for comparisons, since players may percent-encode the same address differently. */
 const plain = (path: string) => tryDecode(path, decodeURIComponent);
 
 /**

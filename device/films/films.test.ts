@@ -202,7 +202,7 @@ test('a refused request does not close a connection that can not be resumed', as
   let asked = 0;
   const host = await startHost((_, response) => {
     asked += 1;
-    // Without a content length it can't be resumed.
+    // A response without a content length can't be resumed.
     if (asked === 1) response.writeHead(200, { 'accept-ranges': 'bytes' }).end(film);
     else if (asked === 3) response.writeHead(503).end();
     else response.writeHead(206, { 'content-range': 'bytes 8-9/40000000', 'content-length': 2 }).end('ab');
