@@ -3,7 +3,7 @@ import type { MessageCatalog } from './messagesEn';
 
 export type LocaleLoader = () => MessageCatalog | undefined;
 
-// The flag is written out, so that the bundler can drop these files from builds without it.
+// Reads the flag here and not from `I18N_DEV`, so that the bundler can drop these files from builds without it.
 const files: Record<string, () => Promise<{ default: MessageCatalog }>> =
   import.meta.env.VITE_I18N_DEV === '1'
     ? {
