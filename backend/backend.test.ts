@@ -407,7 +407,7 @@ test('the history is correct in whatever order saves arrive', async () => {
   expect(await kept('tt1')).toMatchObject({ currentTime: 200, progressSeconds: 1000, progress: 100 });
   const unwatch = (clientUpdatedAt: string) =>
     phone.ask('PATCH', '/user/library/tt1/watched', { watched: false, mediaType: 'movie', clientUpdatedAt });
-  // Dated before the film was started again.
+  // The film was marked as unwatched before it was started again, so the new position stays.
   await unwatch(beforeEnd);
   expect(await kept('tt1')).toMatchObject({ currentTime: 200, progressSeconds: 200, progress: 20 });
   await save('tt1', 1000, { clientUpdatedAt: ago(0) });
@@ -420,7 +420,7 @@ test('the history is correct in whatever order saves arrive', async () => {
   await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: false, episodes, clientUpdatedAt: ago(60) });
   expect((await snapshotOf(phone)).history).toHaveLength(2);
   await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: false, episodes: [episodes[0]] });
-  // An older mark that arrives late.
+  // Episode 1 was marked as watched before it was marked as unwatched, but this arrives later.
   await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: true, episodes, clientUpdatedAt: ago(60) });
   expect((await snapshotOf(phone)).history).toMatchObject([{ imdbId: 'tt2', episode: 2, progress: 100 }]);
 });
@@ -441,11 +441,11 @@ test('an episode that is marked again is not affected by older changes that arri
   await mark('tt1', 60);
   await mark('tt1', 10);
   await forget('tt1');
-  // The episode was also played, before all that.
+  // The episode was played before the deletion, and marked after it.
   await mark('tt2', 10);
   await play('tt2', 60);
   await forget('tt2');
-  // The episode was started after the first mark, which is then removed.
+  // The episode was started after the first mark. That mark was removed before the second one was set.
   await mark('tt3', 60);
   await play('tt3', 50, { currentTime: 300, isMark: true });
   await mark('tt3', 10);

@@ -55,7 +55,7 @@ export interface BackendOptions {
   /** Folder for the screenshots of feedback reports. */
   pictures?: string;
   sendMail: SendMail;
-  /** URL of the samples, which provide the metadata of films and series. */
+  /** URL of the sample services (see samples/), which provide the metadata of films and series. */
   samplesUrl?: string | undefined;
   /** URL under which other computers reach the backend, through a proxy. */
   publicUrl?: string | undefined;
@@ -94,7 +94,7 @@ export function createBackend({
   const profiles = createProfiles(store, clock, changes);
   const profileOf = createProfileOfCall(profiles);
   const allowance = createAllowance(store, accounts, profiles);
-  /** For routes that may store data for the account. */
+  /** For routes that may store data: also rejects requests if the account is full. */
   const requireAccount = allowance.requireRoom(requireSession);
   const pin = createParentalPin(store, clock, accounts, profiles);
   const privacy = createPrivacy(store);

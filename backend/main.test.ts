@@ -66,7 +66,7 @@ test('if two computers open the same folder, the first one exits before it write
   });
   const one = backendClient((await first.ready).address);
   await one.createAccount({ confirmed: false });
-  // Another computer can't use the first one's socket.
+  // Simulates a second computer, which can't connect to the first one's socket.
   rmSync(join(shared.KINZO_HOME, 'accounts.sock'));
   const other = backendClient((await start(shared).ready).address);
   const { email, password } = await other.createAccount({ confirmed: false });

@@ -29,7 +29,7 @@ function giveUp(error: unknown): never {
   process.exit(1);
 }
 
-/** Kills the process, since an orderly shutdown would still write. */
+/** Kills the process, since an orderly shutdown would still write to the accounts, which another computer now uses. */
 function leaveToOther(): never {
   console.error(`Another computer has opened the accounts in ${home}. They are its own now, and this Kinzo ends.`);
   process.kill(process.pid, 'SIGKILL');
@@ -65,7 +65,7 @@ async function run(port: number): Promise<string> {
 
 /** How long another process may take to save its data and release the accounts. */
 const TIMEOUT_MS = 20_000;
-/** Time for the process that requested the accounts to take them. */
+/** Wait after releasing the accounts, so that the process that requested them gets them first. */
 const HEAD_START_MS = 2000;
 
 /** A backend with a public URL takes the accounts over from any other Kinzo on this computer. */

@@ -16,10 +16,10 @@ import type { TelemetryReport } from './telemetry';
  * Routes that control the backend in tests, only with KINZO_TEST=1. tests/backend.ts has a typed client for them, and
  * creates accounts and further signed-in devices.
  *
- *   POST /test/answers      {path, method?, holding?, status?, body?, retryAfter?, delayMs?, times?}  sets the response to
- *                           the next requests to a path, or only to those whose body contains "holding". A path may end
- *                           in "*". Without a status, the normal response is delayed. "times" defaults to 1; 0 removes
- *                           what was set.
+ *   POST /test/answers      {path, method?, holding?, status?, body?, retryAfter?, delayMs?, times?}
+ *                           Sets the response to the next requests to a path, or only to those whose body contains the
+ *                           text `holding`. A path may end in "*". Without `status`, the normal response is sent after
+ *                           `delayMs`. `times` defaults to 1; 0 removes what was set.
  *   GET  /test/requests     the requests since the last reset: [{method, path, status, profileId, deviceId}]
  *   POST /test/sockets/emit {email, event, payload}    sends any event to all devices of an account
  *   POST /test/sessions/end {email}                    signs an account out everywhere

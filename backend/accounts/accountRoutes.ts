@@ -26,7 +26,7 @@ interface AccountServices {
   forgetAccount: (accountId: string) => void;
 }
 
-/** Enough for a household or a school that signs up together. */
+/** New accounts per network address. Enough for a household or a school that signs up together. */
 const REGISTRATIONS = { limit: 100, windowMs: 3_600_000 };
 
 const Credentials = v.object({ email: Text, password: Text });

@@ -67,7 +67,7 @@ export function createAccounts(store: Store, clock: Clock) {
     if (!account) throw refusal(401, 'sessionRevoked');
     return account;
   };
-  /** Hashing takes a while, so the password may have changed meanwhile. Checks afterwards that it is still current. */
+  /** Also false if the account's password was changed during the slow hashing. */
   async function isPasswordOf(account: Account | undefined, password: string, signal?: AbortSignal) {
     const isRight = await isSecret(password, account?.password, signal);
     return account !== undefined && isRight && get(account.id).password === account.password;

@@ -8,7 +8,7 @@ import type { Accounts } from './accounts';
 const MEGABYTE = 1024 * 1024;
 /** Several times what an account needs after years of use. */
 const OF_ONE_ACCOUNT = 128 * MEGABYTE;
-/** For all unconfirmed accounts together, which anyone can create. The app can't be used with them. */
+/** Shared by all accounts with an unconfirmed address, which anyone can create. The app can't be used with them. */
 const OF_ALL_UNCONFIRMED = 32 * MEGABYTE;
 /** Extra space for deletions, which store a little data too, and must work in a full account. */
 const FOR_REMOVALS = 32 * MEGABYTE;
@@ -53,7 +53,7 @@ export function createAllowance(store: Store, accounts: Accounts, profiles: Prof
             const most = OF_ONE_ACCOUNT + (forRemovals || (isSmall ? FOR_SMALL_CHANGES : 0));
             if (sizeOf(accountId) > most) throw refusal(507, 'thisAccountIsFullRemoveSomething');
             if (!accounts.get(accountId).emailVerified) {
-              // Many large requests that never end would fill the memory too.
+              // Bodies are read into memory, so many large requests that never end would fill it.
               if (!isSmall) throw refusal(413, 'requestBodyTooLarge');
               if (sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + forRemovals)
                 throw refusal(507, 'theServerCouldNotSaveThis');

@@ -23,8 +23,8 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
   /** Six-digit codes that confirm the address. Only the signed-in account can request and try them. */
   const codes = store.table<EmailCode>('emailCodes');
   /**
-   * When codes for a new password were sent. Anyone can request them, so a new code doesn't invalidate earlier ones,
-   * and they are too long to be guessed.
+   * Codes for a new password, with the time when each was sent. Anyone can request them, so a new code doesn't
+   * invalidate earlier ones, and they are too long to be guessed.
    */
   const passwordCodes = store.table<number>('passwordCodes');
   const isOld = (sentAt: number) => clock.now() - sentAt > CODE_LIFE_MS;

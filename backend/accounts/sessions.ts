@@ -46,9 +46,9 @@ export type Sessions = ReturnType<typeof createSessions>;
 
 /**
  * Each signed-in device has a session with a short-lived signed access token and a refresh token that works once.
- * Reusing a refresh token ends the session, since the token may be stolen. In two cases, the response has the same new
- * token again instead: the device hasn't used that yet, so it may have missed the first response, or a second window of
- * the same browser reuses the old token within a minute.
+ * Reusing a refresh token ends the session, since the token may be stolen. There are two exceptions, in which the
+ * response has the same new token again: until the device uses the new token, since it may have missed the first
+ * response, and within a minute, since a second window of the same browser may still use the old token.
  */
 export function createSessions(
   store: Store,

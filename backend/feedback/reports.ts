@@ -51,7 +51,7 @@ export interface Sender {
   /** Whether the sender has no account, or one with an unconfirmed address. */
   isStranger: boolean;
   deviceId: string;
-  /** ID of the form. The app sends the form again if it missed the response. */
+  /** Identifies a form that the app sends again because it missed the response. */
   formId?: string | undefined;
 }
 
@@ -120,7 +120,7 @@ export function createReports(store: Store, clock: Clock, pictures: Pictures) {
     }
   }
 
-  // Older versions kept the pictures in the records.
+  // Older versions stored screenshots in the records. Moves those to files.
   for (const report of all() as (Report & { sent: SentReport })[]) {
     if (!report.sent.screenshot) continue;
     try {

@@ -12,7 +12,7 @@ export interface Caller extends SessionRef {
 export interface SignedIn {
   Variables: {
     caller: Caller;
-    /** Throws if the caller's session has ended, also because the account was deleted. */
+    /** Throws if the caller's session has ended, for example because the account was deleted. */
     requireOpenSession: () => void;
   };
 }

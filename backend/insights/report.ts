@@ -112,7 +112,7 @@ export function insightsReport(input: ReportInput) {
   );
   const [peak] = blocks.keys();
   const [longest] = ranked(parts, ({ viewing }) => [viewing]);
-  // A mark shows that a title was watched, but not when.
+  // Titles that were only marked as watched are left out, since nobody knows when they were watched.
   const finished = history.filter(
     (row) => isWatched(row) && !row.isMark && isInWindow(localTime(timeOf(row.watchedAt) ?? 0).day),
   );

@@ -42,7 +42,7 @@ export function createParties(clock: TimerClock, people: People) {
     return room && member && { room, member };
   }
 
-  /** Whether another device of the account has its seat, even if that device is disconnected at the moment. */
+  /** Whether the user is in a party on another device, even if that device is disconnected at the moment. */
   function isElsewhere({ userId, sessionId }: Pick<Connection, 'userId' | 'sessionId'>): boolean {
     const member = seatOf(userId)?.member;
     return !!member && member.sessionId !== sessionId;
@@ -155,7 +155,8 @@ export function createParties(clock: TimerClock, people: People) {
       const seat = seatOf(from.userId);
       if (!seat) return;
       const { room, member } = seat;
-      // After a switch from Wi-Fi to mobile data, the old connection looks open for a while.
+      // Until the device has rejoined, the seat has its old connection, which may look open after a switch from Wi-Fi
+      // to mobile data.
       if (member.connection !== from && !(late && member.sessionId === from.sessionId)) return;
       const isOpen = who === 'member' || (who === 'controller' && room.settings.pauseMode === 'everyone');
       if (isOpen || member.isHost) run(seat, message);
@@ -226,7 +227,7 @@ export function createParties(clock: TimerClock, people: People) {
       if (!(error instanceof Refusal)) console.error('A party event failed:', error);
       const { body } = error instanceof Refusal ? error : { body: { error: { code: 'INTERNAL' } } };
       reply(body);
-      // The sender's app already shows the message as sent.
+      // The sender's app already shows the chat message as sent, so a system message corrects that.
       if (event !== 'room:chat') return;
       const text = 'Your last message was not sent. Wait a moment.';
       const sent = { kind: 'system', event: 'unsent', text } as const;
@@ -271,7 +272,10 @@ export function createParties(clock: TimerClock, people: People) {
       return { status, title, type, season, episode, hostName: people.describe(room.hostId).username, seats };
     },
 
-    /** Withdraws invites after a friendship has ended. Members keep their seats, and invites from guests stay valid. */
+    /**
+     * Call this after a friendship has ended. If one of the two hosts a party and has invited the other, withdraws the
+     * invite. If the other has joined already, they stay. Invites from other members stay valid.
+     */
     withdrawInvites(one: string, other: string): void {
       for (const [host, guest] of [[one, other] as const, [other, one] as const]) {
         const room = hosted.get(host)?.room;
@@ -284,7 +288,7 @@ export function createParties(clock: TimerClock, people: People) {
     separate(by: string, blocked: string): void {
       const left = seatOf(by)?.room;
       if (left?.hostId === blocked) {
-        // The user left by blocking the host, and wasn't removed. The second event withdraws the offer to rejoin.
+        // The user left by blocking the host, and wasn't removed. `friend:party_ended` withdraws the offer to rejoin.
         leaveSeat(by, undefined, 'youAreNoLongerInThisParty');
         presence.to(by)('friend:party_ended', { userId: blocked, code: left.code });
       }

@@ -9,7 +9,7 @@ import { createRoomFilm } from './roomFilm';
 import { createRoomPlayback } from './roomPlayback';
 
 export const MOST_MEMBERS = 10;
-/** Devices reconnect at least every 20 s, so this covers more than half a minute without a network. */
+/** Devices try to reconnect at least every 20 s, so this covers more than half a minute without a network. */
 const GRACE_MS = 60_000;
 /** Longer than for guests, since the host's computer may go to sleep while the others take a break or keep watching. */
 const HOST_GRACE_MS = 10 * GRACE_MS;
@@ -171,7 +171,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     to()('room:ready_state', { userId: member.userId, ready });
   }
 
-  /** Nobody counts as ready for the new start, since players may have failed after the last one. */
+  /** Everybody has to report again that they are ready, since players may have failed after the last start. */
   function beginStart(position: number): void {
     for (const member of members.values()) setReady(member, false);
     playback.arm(position);
@@ -209,7 +209,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       return { room: snapshot(userId) };
     },
 
-    /** Sends what the snapshot lacks, after the response to a join. */
+    /** Called after the response to a join. Sends what the room's snapshot in that response lacks. */
     catchUp({ userId, emit }: Connection): void {
       if (userId === hostId) {
         admission.emitKnocks();

@@ -16,7 +16,7 @@ interface AdmissionServices {
 /** Who may join a room: users admitted by the host, pending join requests ("knocks"), and removed users. */
 export function createRoomAdmission(code: string, hostId: string, { clock, people, emitToHost }: AdmissionServices) {
   const knocks = new Map<string, { connection: Connection; cancel(): void }>();
-  /** Allows a few denials, since they may be mistakes. Requests without a decision are not counted. */
+  /** After three denials, a user can't ask again for a while. Requests that the host didn't decide are not counted. */
   const denials = createThrottle(clock, { limit: 3, windowMs: 3 * APPROVAL_TIMEOUT_MS });
   /** Users who may join without asking the host. */
   const admitted = new Set([hostId]);
@@ -94,7 +94,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       connection.emit('room:kicked');
       return wordsOf('youWereRemovedFromThisParty');
     },
-    /** The device closed the connection itself, so it has received everything that was sent on it. */
+    /** The device closed the connection itself, so it has received what was sent on it, such as a removal. */
     noteReceived(connection: Connection): void {
       if (removed.get(connection.userId) === connection) removed.delete(connection.userId);
     },

@@ -33,7 +33,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
   let phase: Phase = { kind: 'idle' };
   let timers: (() => void)[] = [];
   let pausedAt = Number.NEGATIVE_INFINITY;
-  /** A guest who paused, played or watched on while the host was away. The host gets the new state on return. */
+  /** A guest who paused, played or kept watching while the host was away. The host gets the new state on return. */
   let changedWithoutHostBy: string | null = null;
 
   const guests = to((id) => id !== hostId);
@@ -101,7 +101,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     start(positionAt(clock.now()), 'resume');
   }
 
-  /** Devices recognise a new start by a new `armUntil`. A seek while they load is part of the same start. */
+  /** Devices recognise a new start by a new `armUntil`. A seek while players are loading keeps the old one. */
   function arm(position: number, armUntil = clock.now() + LONGEST_ARMING_MS): void {
     endHold();
     const pending = new Set(presentIds());
@@ -153,19 +153,19 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
       pausedAt = ts;
       enter({ kind: 'running', state: { position, paused: true, ts } });
       to()('room:pause', { position, ts, userId });
-      // A sample that the host sent before the pause may have restarted the guest's player. The guest ignores
-      // `room:pause` events for its own pauses, so it gets a sample.
+      // A position that the host reported before the pause may have restarted the guest's player. The guest's app
+      // ignores `room:pause` for its own pauses, so `room:sync` pauses the player again.
       if (userId !== hostId) only(userId)('room:sync', { position, paused: true, ts });
     },
 
-    /** A host that returns has to catch up with the guests, who kept watching. */
+    /** Notes that the guests keep watching, so that a returning host catches up with them. */
     goOnWithoutHost(): void {
       changedWithoutHostBy ??= presentIds()[0] ?? null;
     },
 
     /**
      * Sends a returning host what guests have done in the meantime. If a guest has paused while the host's player kept
-     * running, the host's next sample would restart everybody.
+     * running, the next position that the host reports would restart everybody.
      */
     catchUpHost(): void {
       const userId = changedWithoutHostBy;
@@ -178,7 +178,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
       } else start(positionAt(clock.now()), 'resume');
     },
 
-    /** The guests seek and pause. If the film was playing, everybody then starts together. */
+    /** Pauses the guests at `position`. If the film was playing, everybody then starts together. */
     seek(position: number): void {
       if (phase.kind === 'idle') return;
       if (phase.kind === 'arming') {

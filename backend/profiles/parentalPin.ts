@@ -28,7 +28,7 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
   const isRight = (accountId: string, pin: string) =>
     guesses.guess(accountId, () => isSecret(pin, pins.get(accountId, 'pin')));
 
-  /** Notifies the account's devices by saving the main profile again, so that offline devices learn of it later. */
+  /** Announces a changed PIN by saving the main profile again, so that offline devices learn of it when they sync. */
   function emitToDevices(caller: Caller) {
     const [main] = profiles.list(caller.accountId);
     if (main) profiles.save(caller, main);

@@ -103,7 +103,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       if (isKid && isMain(accountId, id)) throw refusal(400, 'theMainProfileCannotBeA');
       if ((isKid || profile.isKid) && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
       const name = input.name === undefined ? profile.name : checkName(accountId, input.name, id);
-      // Older apps omit fields that they don't know.
+      // Older apps omit fields that they don't know, and these keep their values.
       const changed = { ...profile, ...omitNullish(input), name, isKid };
       save(caller, changed);
       return changed;

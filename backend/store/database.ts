@@ -112,11 +112,14 @@ function removeForGood(path: string) {
 
 async function open(path: string, journal: string | undefined): Promise<Database> {
   const folder = dirname(path);
-  /** Allows a downgrade to the version that used the journal. Deleted with the first account that is deleted. */
+  /**
+   * Copy of the file that held the accounts before there was a database, for a downgrade. Deleted as soon as an account
+   * or profile is deleted, since the copy still contains its data.
+   */
   const journalCopy = `${journal ?? path}.old`;
   let isShared = !(await isNearlyFull(folder));
   const connection = await connect(path, isShared).catch((error) => {
-    // If a disk quota is used up, there is no space for the shared file either, though the disk is not full.
+    // If a disk quota is used up, SQLite has no space for its shared-memory file, though the disk is not full.
     if (!isShared || !codeOf(error).startsWith('SQLITE_IOERR')) throw error;
     isShared = false;
     return connect(path, isShared);

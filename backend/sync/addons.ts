@@ -36,7 +36,7 @@ export function createAddons(store: Store, clock: Clock, changes: Changes, profi
     list,
     get: (accountId: string, id: string) => addons.get(accountId, id) ?? null,
 
-    /** Devices return `serverTime` as `readAt` when they replace the list. */
+    /** Devices send `serverTime` back as `readAt`, so that `replace` can reject changes to an outdated list. */
     read(accountId: string) {
       const state = states.get(accountId, 'list');
       return {

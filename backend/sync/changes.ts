@@ -88,8 +88,8 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
     },
 
     /**
-     * When the last change arrived: the latest date it can have, since a device's clock may be ahead. Infinity for the
-     * writer's own change, whose date comes from the same clock.
+     * When the record's last change arrived. The change itself may have a later date, from a device whose clock is
+     * ahead. Infinity if the writer made that change, since its dates all come from the same clock.
      */
     receivedAt(
       { accountId, deviceId }: Writer,

@@ -55,7 +55,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       if (deletions.isDeletedSince(writer, profileId, row)) return { ignoredReason: 'stale_delete_tombstone' };
       if (kept && watchedTime(kept) > savedAt) {
         // An older save, for example from a tablet that was offline, arrives after the title was marked as watched. An
-        // unfinished position is kept under the mark. A finished viewing replaces the mark.
+        // unfinished position is stored in the mark's row as `placeBefore`. A finished viewing replaces the mark.
         const isCovered = kept.isMark && place && !deletions.isDeletedSince(writer, profileId, place);
         if (isCovered) records.save(writer, profileId, [{ ...kept, placeBefore: place }]);
         else if (kept.isMark && !row.isMark) {
@@ -65,7 +65,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
         return { ignoredReason: 'newer_save_exists', row: kept };
       }
       if (body.isMark && kept && isWatched(kept) && !kept.isMark) {
-        // The title was really watched already: only the time of the mark is stored.
+        // The title was already watched in a player, so only the time of the mark is stored.
         if (!place) {
           records.markAgain(writer, profileId, kept, savedAt);
           return { ignoredReason: 'already_watched', row: kept };

@@ -47,7 +47,7 @@ function toCsv({ library, history }: Watched): string {
   return `${[columns.join(','), ...lines].join('\r\n')}\r\n`;
 }
 
-/** Only titles played from a MyAnimeList catalogue have an ID that the site knows. */
+/** Only includes titles played from a MyAnimeList catalogue, since the others have no ID that the site knows. */
 function toMal({ history }: Watched): string {
   const anime = new Map<string, { title: string; episodes: Set<string> }>();
   for (const row of history) {

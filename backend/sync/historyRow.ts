@@ -57,13 +57,13 @@ export function asBegun(row: HistoryRow): HistoryRow {
   return { ...withoutMark(row), duration, progress, progressSeconds: currentTime, durationSeconds: duration };
 }
 
-/** The unfinished row of a watched title that was started again, if it was. */
+/** If a watched title was started again, returns its row as an unfinished one with the new position. */
 export function placeSince(row: HistoryRow): HistoryRow | undefined {
   const begun = asBegun(row);
   return begun.progress >= BEGUN_PERCENT && !isWatched(begun) ? begun : undefined;
 }
 
-/** The unfinished row that a mark has to keep: `kept` itself, or the one under an earlier mark. */
+/** The unfinished row that a new mark has to store: `kept` itself, or the one that an earlier mark has stored. */
 export function placeUnder(kept: HistoryRow | undefined): Pick<HistoryRow, 'placeBefore'> {
   const placeBefore = kept && !isWatched(kept) ? kept : kept?.placeBefore;
   return placeBefore ? { placeBefore } : {};

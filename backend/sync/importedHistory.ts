@@ -22,7 +22,7 @@ export interface WatchedElsewhere {
 /** History from trackers. It is saved without a `deviceId`, so that all devices are notified. */
 export function createImportedHistory(records: HistoryRecords, deletions: HistoryDeletions, clock: Clock) {
   return {
-    /** Adds the rows that the profile neither has nor deleted since. */
+    /** Adds the titles that the profile doesn't have, except those that it deleted after they were watched. */
     importFrom(writer: Writer, profileId: string, tracker: string, watched: WatchedElsewhere[]) {
       const updatedAt = isoTime(clock.now());
       const rows = watched.map(({ runtimeSeconds, progress, at, ...info }): HistoryRow => {
@@ -48,7 +48,7 @@ export function createImportedHistory(records: HistoryRecords, deletions: Histor
     removeImported(writer: Writer, profileId: string, tracker: string) {
       const imported = records.list(profileId).filter((row) => row.externalSource === tracker);
       records.remove({ ...writer, deviceId: null }, profileId, imported);
-      // Removing a mark must not restore an imported row.
+      // Also deletes imported rows that a mark has replaced, since removing the mark would restore them.
       for (const { placeBefore, ...row } of records.list(profileId)) {
         if (placeBefore?.externalSource === tracker) records.saveQuietly(profileId, row);
       }

@@ -65,12 +65,12 @@ function replace(sent: LibraryRow, kept: LibraryRow | undefined): LibraryRow {
 export type Library = ReturnType<typeof createLibrary>;
 
 /**
- * Each profile's titles. For each mark of a title, the latest change wins, regardless of other marks. The times of
- * these changes outlive the title's row. Removing a title unsets two marks, and deletes the row if nothing else is
- * left in it.
+ * Each profile's titles. A title has four marks: `isInLibrary`, `watchlist`, `isFavorite` and `watched`. For each mark,
+ * the latest change wins, and its time is kept even after the title's row is deleted. Removing a title unsets the first
+ * two marks, and deletes the row if it has no other mark, rating, notes or tags.
  *
- * Devices date a change later than everything they know of the title. A change without its own date, as from older
- * apps, wins if it was made after the title's last change arrived.
+ * Devices date a change later than all changes of the title that they know. A change without its own date, as from
+ * older apps, wins if it was made after the title's last change arrived.
  */
 export function createLibrary(store: Store, clock: Clock, changes: Changes, dismissals: Dismissals) {
   const library = store.table<LibraryRow>('library');
@@ -142,7 +142,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
         const marks = marksOf(takeLater(writer, profileId, imdbId, changeTimes));
         const before = kept ?? (isKnown ? withoutMarks(sent) : sent);
         const row = replace(withMarksChanged(sent, marks, before, changeTime), kept);
-        // The device may still have a title that was removed.
+        // The title was removed, but the device may still have it, so the deletion is recorded again.
         if (!kept && isKnown && isEmpty(row)) recordDeleted(writer, profileId, imdbId);
         else if (marks.length > 0 || !isDeepStrictEqual(row, kept)) rows.push(row);
       }

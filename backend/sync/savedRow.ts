@@ -16,7 +16,7 @@ export function savedRow(body: HistorySave, before: HistoryRow | undefined, now:
   const durationSeconds = Math.max(1, body.durationSeconds ?? 1);
   const progressSeconds = Math.min(durationSeconds, Math.max(0, body.progressSeconds ?? 0));
   const currentTime = body.currentTime ?? progressSeconds;
-  // Playing part of a marked title keeps the mark.
+  // A title that was marked as watched stays marked if only a part of it is played.
   const isStillMark = before?.isMark === true && currentTime / durationSeconds < WATCHED_RATIO;
   const isMark = body.isMark === true || isStillMark;
   const knowsNext = 'nextEp' in body || body.isSeriesFinale === true || !before;

@@ -26,7 +26,7 @@ const LibraryTitle = v.looseObject({
   watchlist: Flag,
   isFavorite: Flag,
   watched: Flag,
-  /** When each mark changed. Without it, all marks count as changed. */
+  /** When each mark, such as `watchlist`, was changed. Without this field, all marks count as changed. */
   changed: v.optional(v.record(v.string(), v.string())),
 });
 export type LibraryTitle = v.InferOutput<typeof LibraryTitle>;

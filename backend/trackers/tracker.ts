@@ -230,7 +230,7 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     removePlayback: (profileId: string, imdbId: string) => playbacks.delete(profileId, imdbId),
     setStatus,
 
-    /** Adds or removes a planned title. A watched one keeps its date, and only changes from or to `dropped`. */
+    /** Adds or removes a planned title. A watched one keeps its date: its status becomes `planned` or `dropped`. */
     async setPlanned(profileId: string, imdbId: string, isPlanned: boolean) {
       const entry = entries.get(profileId, imdbId);
       if (entry?.lastWatchedAt) {
