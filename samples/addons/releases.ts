@@ -6,7 +6,7 @@ interface Release {
   label: string;
   /** End of the release name, starting with the quality. */
   tail: string;
-  /** The real format of the film. */
+  /** The format that is really sent, whatever the release name says. */
   served: 'mp4' | 'mkv' | 'webm' | 'hls' | 'torrent';
   seeders?: number;
   note?: string;
@@ -21,7 +21,7 @@ const SIZES: Record<Release['served'], string> = {
   torrent: '8 MB',
 };
 
-/** Releases whose names match the real files. The first one is ready soonest. */
+/** Releases whose names match the real files. The first one takes the least time to render. */
 export const PLAIN: Release[] = [
   { label: '480p', tail: '480p.WEB-DL.AAC2.0.H.264-KITE', served: 'mp4' },
   { label: '480p', tail: '480p.WEBRip.DUAL.AAC2.0.H.264-TANDEM', served: 'mkv', note: '🇬🇧 🇫🇷' },

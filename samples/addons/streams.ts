@@ -38,7 +38,7 @@ export const reel = streamAddon(
 
 const ATTIC_DELAY_MS = 6000;
 
-/** Responds after a delay, with good releases. */
+/** Responds after a delay, as slow add-ons do. */
 export const attic = streamAddon(
   { id: 'home.kinzo.attic', name: 'The Attic', description: 'Slow to find things, but has them.', path: 'attic' },
   async ({ id, origin }) => {

@@ -7,7 +7,7 @@ type Value = number | string | readonly number[] | boolean;
 /** One layer of a picture. `kind` names its shader, the other fields are its uniforms. Colours are "#rrggbb". */
 export interface Layer {
   kind: string;
-  /** For "sprite": a person, or the name of a drawing in things.ts. */
+  /** A layer of the kind "sprite" has either a `figure`, or as `thing` the name of a drawing in things.ts. */
   figure?: Figure;
   thing?: string;
   [uniform: string]: Value | Figure | undefined;

@@ -20,7 +20,7 @@ interface Episode {
   runtime: number;
   rating: number;
   votes: number;
-  /** Index of the series' still that it shows. */
+  /** Index of the episode's picture among the stills of the series. */
   still: number;
 }
 

@@ -87,7 +87,7 @@ export function segmentsOf(server: ServerState, item: Item): MediaSegmentDto[] {
   return [...intro, segment('Outro', end - CREDITS_SECONDS, end)];
 }
 
-/** Emby has the same segments as marked chapters. */
+/** Emby has no segments, but chapters that mark the same times. */
 const chaptersOf = (segments: MediaSegmentDto[]) =>
   segments.flatMap(({ Type, StartTicks, EndTicks }) =>
     Object.entries(

@@ -71,7 +71,7 @@ function offerFor(server: ServerState, item: Item, asked: PlaybackInfoDto, token
   return { ...offer, TranscodingUrl, TranscodingSubProtocol: 'hls', TranscodingContainer: 'ts' } as const;
 }
 
-/** Emby gets the time of a mark as fourteen digits, Jellyfin as an ISO time. */
+/** When a title was marked as watched. Emby accepts this time only as fourteen digits, Jellyfin only as an ISO time. */
 function markTime(server: ServerState, text: string | undefined): number {
   if (!text) return Date.now();
   const digits = /^(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)(\d\d)$/;
