@@ -43,7 +43,8 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
     follow();
     return profiles.subscribe(follow);
   }, [profiles, setProfile]);
-  // Subscribes before the library's own effect, which emits the event when the app starts with the new profile.
+  // A layout effect, so that it runs before the one of `LibraryProvider`, which emits this event if the app starts with
+  // the new profile.
   useLayoutEffect(() => onGuestAdopted(adoptGuestDownloads), [adoptGuestDownloads]);
   useEffect(() => onProfileDeleted(removeAllOf), [removeAllOf]);
   useWhenOnline(completeTitles);

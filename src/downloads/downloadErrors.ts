@@ -22,7 +22,7 @@ interface Failure {
 
 const says = (pattern: RegExp) => (failure: Failure) => pattern.test(failure.text);
 
-/** The first match wins. Codes of the engine: 1001 file error, 1006 no space, 1007 no storage device. */
+/** The first match wins. Codes of the download engine: 1001 file error, 1006 no space, 1007 no storage device. */
 const MESSAGES: [fits: (failure: Failure) => boolean, message: () => string][] = [
   [says(/^source unavailable$/i), () => t('Source no longer available. Pick another one.')],
   [says(/^start failed$/i), () => t('Could not start. Tap retry.')],

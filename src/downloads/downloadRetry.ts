@@ -11,8 +11,8 @@ interface RetrySource {
 const retryStreamId = (record: DownloadRecord): string => episodeIdOf(record) ?? record.imdbId;
 
 /**
- * Finds the downloaded source, with its new URL, by torrent or else by name. Sources of one quality can share a name: then
- * the one with the same file is taken.
+ * Finds the record's source among `streams`, which have new URLs, by its torrent or else by its name. If several
+ * sources share the name, takes the one with the same file.
  */
 export function findRetrySource(record: DownloadRecord, streams: readonly AddonStream[]): RetrySource | undefined {
   const { infoHash, fileIdx, streamName, fileLine } = record;
@@ -33,7 +33,7 @@ export interface RetryOperations {
   markFailed(key: string, reason: string): void;
 }
 
-/** URLs expire and are not stored, so a retry queries the add-ons again. On failure the record's `error` has the reason. */
+/** URLs expire and are not stored, so a retry queries the add-ons again. On failure, `error` of the record says why. */
 export async function runRetry(record: DownloadRecord, operations: RetryOperations): Promise<DownloadStartResult> {
   const streams = await operations.queryStreams(record.type, retryStreamId(record)).catch(() => []);
   const source = findRetrySource(record, streams);

@@ -71,7 +71,8 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
     },
 
     /**
-     * Pairs of a former profile and its heir, to which the downloads still have to be moved. Null: they are deleted.
+     * Former profiles whose downloads still have to be moved, each with the profile that gets them. Null: the downloads
+     * have to be deleted.
      */
     left: () => Object.entries(asRecord(storage.getJSON(LEFT_KEY)) as Record<string, string | null>),
     noteLeft: (profileId: string, heir: string | null) =>

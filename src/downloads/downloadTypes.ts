@@ -33,8 +33,8 @@ interface DownloadInfo {
 
 export interface DownloadRecord extends DownloadInfo {
   /**
-   * Whether a kid's profile shows the download, also when offline. Null until the title's metadata has been loaded, unless a
-   * kid's profile downloaded it. Undefined in records of earlier versions.
+   * Whether a kid's profile shows the download, also when offline. Null until the title's metadata has been loaded,
+   * unless a kid's profile downloaded it. Undefined in records of earlier versions.
    */
   isForKids?: boolean | null | undefined;
   /** "file://" URL of the poster's copy. */

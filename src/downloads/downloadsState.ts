@@ -52,7 +52,7 @@ export function createDownloadsState(services: DownloadsServices) {
   function refresh(): void {
     const held = store.getState().downloads;
     const stored = profileId === null ? [] : records.list(profileId);
-    // The profile may have become a kid's after a download.
+    // Even the profile's own downloads are filtered, since it may have become a kid's after a download.
     const downloads = keepUnchanged(
       held,
       stored.filter((record) => isShownTo(isKid, record)),

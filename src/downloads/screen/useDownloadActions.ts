@@ -13,7 +13,6 @@ import { type DownloadRecord, titleOf } from '../downloadTypes';
 
 const counted = ({ length }: readonly DownloadRecord[]) => ({ count: String(length), countCount: length });
 
-/** Actions of the buttons on the Downloads screen. */
 export function useDownloadActions() {
   const downloads = useDownloadsStore();
   const library = useLibraryStore();

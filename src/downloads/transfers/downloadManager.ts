@@ -43,7 +43,7 @@ export function createDownloadManager(services: ManagerServices) {
   function newRecord(request: DownloadRequest): DownloadRecord {
     const all = records.list(request.profileId);
     const ownFile = all.find(({ key }) => key === request.key)?.filePath;
-    // Downloads that were moved to another profile keep their files in this profile's folder.
+    // Checks all profiles, since downloads that were moved to another profile keep their files in this one's folder.
     const everyProfiles = records.listEveryProfile();
     const othersFiles = everyProfiles.flatMap(({ filePath }) => (filePath === ownFile ? [] : [filePath]));
     const judged = everyProfiles.find(({ imdbId, isForKids }) => imdbId === request.imdbId && isForKids != null);

@@ -22,7 +22,7 @@ export function createDownloadRecovery(
     notify();
   }
 
-  /** Restores a completed download whose file is back, because its disk was reconnected. Returns whether it was. */
+  /** Restores a completed download if its file is back, because its disk was reconnected. Returns whether it did. */
   async function bringBack(profileId: string, key: string): Promise<boolean> {
     const missing = () => records.list(profileId).find((record) => record.key === key && mayBeSaved(record));
     const path = missing()?.filePath;
@@ -54,7 +54,8 @@ export function createDownloadRecovery(
     const taskOf = (id: string) => tasks.find((task) => task.id === id && !transfers.followsTask(id));
     for (const record of unfollowed) {
       const { key, status } = record;
-      // A task whose id is only the key may belong to another profile, so it must not replace a completed download.
+      // Earlier versions used only the key as the task's id. Such a task may belong to another profile, so it must not
+      // replace a completed download.
       const task = taskOf(transferId(profileId, key)) ?? (status === 'completed' ? undefined : taskOf(key));
       if (task) transfers.adopt(profileId, record, task);
       else if (status === 'queued' || status === 'downloading') fail(profileId, key, INTERRUPTED);

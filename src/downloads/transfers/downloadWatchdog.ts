@@ -23,7 +23,7 @@ interface WatchdogVerdicts<Transfer> {
   flowChanged(transfer: Transfer, flow: Flow): void;
 }
 
-/** Detects transfers that never start or stop receiving data. Time offline or asleep doesn't count. */
+/** Detects transfers that don't start, or that stop receiving data. Time offline or asleep doesn't count. */
 export function createDownloadWatchdog<Transfer>(clock: Clock, verdicts: WatchdogVerdicts<Transfer>) {
   const entries = new Map<Transfer, WatchdogEntry>();
   let offlineSince: number | null = null;

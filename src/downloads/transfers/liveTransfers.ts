@@ -90,7 +90,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
   }
 
   function end(transfer: Transfer, outcome: Partial<DownloadRecord>): void {
-    // Writes the record before it releases the task, which reports its outcome only once.
+    // Writes the record first, since a task that was released doesn't report its outcome again.
     patch(transfer, outcome);
     forget(transfer);
     // If the disk is full, only downloads that fit may start, and if it is disconnected, none. Otherwise all waiting

@@ -13,7 +13,7 @@ export function createPosterCopies({ engine, files, records, posterUrl }: Manage
   const share = createSingleFlight<boolean>();
 
   async function copy(address: string, path: string): Promise<boolean> {
-    // If the check fails, the copy may exist.
+    // If the check fails, the copy may exist, so it isn't overwritten.
     const isThere = await files.exists(path).catch(() => null);
     if (isThere !== false) return isThere === true;
     try {

@@ -14,7 +14,7 @@ export function createSavedTitles(services: ManagerServices, notify: () => void)
   const { ensureArt, releaseArt } = createPosterCopies(services, notify);
 
   async function judge(profileId: string, { imdbId, type, episode }: TitleInfo): Promise<void> {
-    // An anime may have an IMDb id, which the add-ons for anime don't know.
+    // If an anime has an IMDb id, the add-ons for anime don't know it, but those for films and series do.
     const usualType = episode === undefined ? 'movie' : 'series';
     const meta =
       (await getMetadata(type, imdbId)) ?? (type === usualType ? null : await getMetadata(usualType, imdbId));
@@ -26,7 +26,7 @@ export function createSavedTitles(services: ManagerServices, notify: () => void)
     notify();
   }
 
-  /** If the check fails, the copy may exist. */
+  /** True if the check fails, since the copy may exist. */
   const isCopied = async (path: string | undefined) => path !== undefined && files.exists(path).catch(() => true);
 
   return {

@@ -14,7 +14,7 @@ export function isPlaceholderTransfer(declaredBytes: number | undefined, actualB
   return actualBytes > 0 && actualBytes < declaredBytes * PLACEHOLDER_SIZE_RATIO;
 }
 
-/** A busy page receives several delayed reports at once, too close together for a speed. */
+/** A busy page receives several delayed reports at once, too close together to measure a speed. */
 const SHORTEST_SAMPLE_MS = 500;
 
 export interface SpeedSample {
@@ -44,7 +44,7 @@ export const plainPath = (uri: string): string => uri.replace(/^file:\/\//, '');
 const LONGEST_NAME = 120;
 const safeName = (text: string) => text.replace(/[^a-z\d]/gi, '_').slice(0, LONGEST_NAME);
 
-/** Path of a profile's download. Adds a number if the path is taken, since ids may differ only in removed characters. */
+/** Path of a profile's download. Adds a number if it is taken, since ids may differ only in removed characters. */
 export function targetFile(
   folder: string,
   { profileId, key, ext }: { profileId: string; key: string; ext?: string | undefined },
