@@ -70,7 +70,7 @@ export const feedbackUi = {
     const { card } = store.getState();
     if (card.kind === 'none') return;
     if (card.kind !== 'reply') acknowledgeItems(card.items, card.kind);
-    // A card of several reports shows none of their replies.
+    // A card about several reports shows none of their replies, so these stay unseen.
     if (card.items.length === 1) feedbackReceipts.markRepliesSeen(unseenReplyHashes(card.items));
     store.setState({ card: { kind: 'none' }, replyCount: countReplies() });
   },

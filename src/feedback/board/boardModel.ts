@@ -6,7 +6,6 @@ import { message, t } from '#/i18n/messages';
 import { trimmedOrNull } from '../externalData';
 import { FEEDBACK_PLATFORM } from '../reports/feedbackRules';
 
-/** Up, down or none. */
 export type Vote = 1 | -1 | 0;
 
 export interface VoteResponse {

@@ -83,7 +83,7 @@ export function statusLabel(item: FeedbackStatusItem): string {
 const isFixedForThisVersion = (item: FeedbackStatusItem, appVersion: string) =>
   item.status === 'fixed' && compareVersions(fixedVersion(item), appVersion) !== 1;
 
-/** Fixed reports come first, then those not planned, then a reply. Each is shown only once. */
+/** Chooses the news to show: first fixed reports, then those not planned, then a reply. Each is shown only once. */
 export function decideFeedbackCard(
   items: readonly FeedbackStatusItem[],
   appVersion: string,

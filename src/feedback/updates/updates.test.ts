@@ -8,7 +8,7 @@ import { decideUpdatePrompt, type UpdateInfo } from './updatePolicy';
 import { createUpdateService } from './updateService';
 
 interface Script {
-  /** Status and body of each attempt. A body shorter than 4 with status 200 breaks off. */
+  /** Status and body of each attempt. With status 200 and a body of less than 4 characters, the connection fails. */
   responses: [number, string][];
   digest?: string;
   verdict?: string;
