@@ -62,7 +62,7 @@ export const feedbackUi = {
     feedbackReceipts.markRepliesSeen(unseenReplyHashes(items));
     store.setState({ replyCount: countReplies() });
   },
-  /** Publishes the result of a status check. If it has no card, the waiting card stays. */
+  /** Publishes the result of a status check. Without news, a card that the user hasn't closed yet stays. */
   publishCheck(card: FeedbackCard) {
     store.setState({ ...(card.kind !== 'none' && { card }), replyCount: countReplies() });
   },

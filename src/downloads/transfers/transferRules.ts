@@ -57,7 +57,7 @@ export function targetFile(
   return file;
 }
 
-/** The same for all profiles. A hash is added if the id has characters that file names can't have, or is too long. */
+/** File name of a poster's copy. Adds a hash if the id is too long or has characters that file names can't have. */
 export function artFileName(imdbId: string, address: string): string {
   const ending = /^[^?#]*\.(png|webp)(?:[?#]|$)/i.exec(address)?.[1]?.toLowerCase() ?? 'jpg';
   const isWhole = imdbId.length <= LONGEST_NAME && /^[ -~]*$/.test(imdbId);
