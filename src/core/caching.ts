@@ -9,8 +9,8 @@ export function createSingleFlight<Value>() {
 }
 
 /**
- * Whether something noted `at` may still be used. A future time isn't fresh: the clock was wrong, so the age is
- * unknown.
+ * Whether data from the time `at` may still be used. If that time is in the future, the clock was wrong: the data's age
+ * is unknown, and it doesn't count as fresh.
  */
 export const isFresh = (at: number, forMs: number, now: number): boolean => at <= now && now - at < forMs;
 

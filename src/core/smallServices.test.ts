@@ -115,7 +115,7 @@ test('watchReturns calls back on a new day and after a long absence, but not in 
   vi.advanceTimersByTime(2 * 3_600_000);
   expect(onReturn).toHaveBeenCalledTimes(1);
   for (const hour of [4, 3]) {
-    // After a sleep, and after a correction of the system time.
+    // The device sleeps until 4 the next morning. Then its clock is set back to 3.
     vi.setSystemTime(new Date(2026, 6, 2, hour));
     vi.advanceTimersByTime(60_000);
   }

@@ -1,6 +1,9 @@
 import type { KeyValueStorage } from './storage';
 
-/** Enough for each part to be small and quickly written, even with 20,000 titles. All parts are read at every start. */
+/**
+ * The number of parts that a long list is split into. Each part stays small and quickly written, even with 20,000
+ * titles. More parts would slow down the app's start, which reads them all.
+ */
 const PARTS = 256;
 
 /**

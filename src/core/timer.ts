@@ -1,6 +1,6 @@
 import type { Clock } from './clock';
 
-/** Has at most one pending run: a new start replaces the previous one. */
+/** A timer with at most one pending run: a new start replaces the previous one. */
 export function createTimer(clock: Clock) {
   let cancel = () => {};
   return {

@@ -12,7 +12,7 @@ interface Readable<State> {
  */
 export function useStoreWhileVisible<State, Part>(store: Readable<State>, select: (state: State) => Part): Part {
   const visibility = use(ScreenVisibilityContext);
-  // React subscribes again whenever this function changes.
+  // Memoized, since React subscribes again whenever this function changes.
   const subscribe = useCallback(
     (redraw: () => void) => {
       const redrawIfVisible = () => {

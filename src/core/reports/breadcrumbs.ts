@@ -107,9 +107,9 @@ export class PlaybackBreadcrumbs {
   }
 }
 
-/** From pressing Play until a source is chosen. */
+/** The steps from pressing Play until a source is chosen. */
 export const attemptBreadcrumbs = new PlaybackBreadcrumbs();
-/** From the choice of a source. */
+/** The steps after a source was chosen. */
 export const sessionBreadcrumbs = new PlaybackBreadcrumbs();
 
 export function startPlayAttempt(kind: string): void {

@@ -18,7 +18,7 @@ export function addonFailureFromReason(reason: string, fetchCause?: string): Ope
   return { type: 'error', code: 'error' };
 }
 
-/** Failures are reported once per add-on. Other details of the context don't count. */
+/** The part of a context that tells failures apart: only the add-on, so that each add-on's failure is reported once. */
 export function signatureContextKey(context: string | undefined): string {
   return context?.startsWith('addon=') ? (context.split(' ')[0] ?? '') : '';
 }

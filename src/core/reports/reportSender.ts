@@ -47,8 +47,8 @@ function newSessionId(now: number): string {
 }
 
 /**
- * Sends scrubbed reports with details of this run, unless the user has turned them off. What can't be sent is
- * dropped.
+ * Sends reports with details of this run, unless the user has turned them off. Private data is removed from their
+ * texts. Reports that can't be sent are dropped.
  */
 export function createReportSender(services: TelemetryServices) {
   const { baseURL, productionURL, http, storage, device, native, appState, now } = services;
@@ -147,7 +147,7 @@ export function createReportSender(services: TelemetryServices) {
     }
   }
 
-  /** Applies the last active profile's choice, before the settings are loaded. */
+  /** Applies the last active profile's choice about error reports, before the settings are loaded. */
   function applyStoredTelemetryConsent(): void {
     setPlaybackTelemetryDisabled(readActiveSettings(storage)?.errorReportingEnabled === false);
   }

@@ -11,7 +11,7 @@ const when = (test: RegExp, marker: string) => (match: string) => (test.test(mat
 const CREDENTIAL_WORDS =
   'token|key|apikey|api_key|password|passwd|pwd|secret|auth|authorization|session|access_?token|refresh_?token';
 
-/** Up to the closing quote, or to the end of truncated text. The first alternative matches JSON inside JSON. */
+/** A text in quotes. If it was truncated, it has no closing quote. The first alternative matches JSON inside JSON. */
 const QUOTED = String.raw`\\"(?:\\\\\\"|(?!\\").)*(?:\\"|$)|"(?:\\.?|[^"\\])*(?:"|$)|'(?:\\.?|[^'\\])*(?:'|$)`;
 
 /** For all text that leaves the device. The order matters: each rule works on the result of the previous ones. */
@@ -21,7 +21,8 @@ const SECRET_RULES: readonly Rule[] = [
   [/[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g, '<email>'],
   [/[a-z]:\\[^\s"']*/gi, '<path>'],
   [/(?:\/[\w.-]+){2,}/g, '<path>'],
-  // A named secret, also in quotes as in JSON, or after its scheme as in "Authorization: Basic ...".
+  // A secret that follows its name. The name may be in quotes, as in JSON, and the secret may follow a scheme, as in
+  // "Authorization: Basic ...".
   [
     new RegExp(
       `\\b(${CREDENTIAL_WORDS})(?:\\\\?["'])?\\s*[=:]\\s*` + `(?:${QUOTED}|(?:(?:bearer|basic|token)\\s+)?\\S+)`,

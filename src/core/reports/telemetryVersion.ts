@@ -35,7 +35,7 @@ export function nextVersionRecord(
   return record.v === version ? record : { v: version, prev: record.v, at: now };
 }
 
-/** The version before an update, for one day after it, when it may explain a failure. */
+/** The version before the latest update. Undefined a day after the update, which then no longer explains failures. */
 export function previousVersionFor(
   record: VersionRecord | undefined,
   version: string | undefined,

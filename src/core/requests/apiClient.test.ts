@@ -17,7 +17,7 @@ import { RequestFailure } from './requestClient';
 const tokens = (name: string) => ({ accessToken: `access-${name}`, refreshToken: `refresh-${name}` });
 const newTokens = (name: string): FakeResponse => ({ body: { data: { tokens: tokens(name) } } });
 
-/** Responds to requests with this access token, and with a 401 to all others. */
+/** Sends `response` to requests that carry this access token, and a 401 to all others. */
 const onlyFor =
   (accessToken: string, response: FakeResponse = { body: { data: 'yes' } }) =>
   ({ headers }: SentRequest): FakeResponse =>
@@ -294,7 +294,7 @@ test('the refresh token of an older version moves into the secure store, or stay
   vi.spyOn(secureStore, 'set').mockRejectedValueOnce(new Error('locked'));
   await tokenStore.migrateLegacyTokens();
   expect(storage.getItem('refreshToken')).toBe('kept');
-  // Some stores accept a text without keeping it.
+  // Some secure stores report success without having stored the text.
   vi.spyOn(secureStore, 'set').mockResolvedValueOnce();
   await tokenStore.migrateLegacyTokens();
   expect(storage.getItem('refreshToken')).toBe('kept');

@@ -38,7 +38,7 @@ export interface ApiEnvelope<Payload = unknown> {
 }
 
 export interface ApiRequestOptions extends Omit<RequestOptions, 'responseType'> {
-  /** Retries once without a response or while the backend is away. Only for requests that are safe to send twice. */
+  /** Repeats the request once if it gets no response or a gateway error. Only if it is safe to send twice. */
   idempotentRetry?: boolean;
   /** The path contains a profile id, so a 404 says nothing about the active profile. */
   namesProfile?: boolean;
@@ -96,7 +96,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     isOwnResponse: isBackendResponse,
     ...(http && { http }),
   });
-  /** The refresh that a 401 started. If it fails, all requests that wait for it throw `cause`. */
+  /** The token refresh after a 401 response. If it fails, all requests that wait for it throw `cause`. */
   let refresh: { token: Promise<string | null>; cause: RequestFailure } | null = null;
 
   const isCurrent = (call: Call) => call.session === tokens.currentSession();
@@ -111,7 +111,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     if (decision === 'send') return tokens.getAccessToken();
     const restored = decision === 'restore-then-send' ? await tokens.tryRefreshToken() : null;
     if (restored || !requiresAccountAuth(call.request.url)) return restored;
-    // A refused session has been removed from storage. One that is still stored couldn't be checked.
+    // If the session is still stored, the backend hasn't refused it, but couldn't be reached.
     throw (await tokens.hasStoredSession())
       ? notSignedIn(call, noResponseText(tokens.refreshFailure()))
       : notSignedIn(call);
@@ -143,7 +143,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     } catch (error) {
       if (!(error instanceof RequestFailure)) throw error;
       const { response, code } = error;
-      // A gateway error comes from a proxy in front of the backend.
+      // A gateway error comes from a proxy that couldn't reach the backend.
       if (response) onRequestEnd?.(!isGatewayError(response.status));
       else if (code === 'ERR_NETWORK' || code === 'ECONNABORTED') onRequestEnd?.(false);
       return afterFailure(call, error);
@@ -182,7 +182,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
   async function refreshAndRetry(call: Call, failure: RequestFailure): Promise<ApiResponse> {
     if (failure.response?.status !== 401 || call.hasRefreshed || !isCurrent(call)) throw failure;
     const held = tokens.getAccessToken();
-    // The token was renewed while this request was running.
+    // The token was renewed while this request was running, so it is repeated with the new one.
     if (held && held !== call.sentToken) return attempt(call);
     if (refresh) {
       const { token, cause } = refresh;
@@ -220,7 +220,6 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     return response as ApiResponse<Body>;
   }
 
-  /** An empty body becomes an empty envelope. */
   async function requestEnvelope<Payload>(
     method: string,
     url: string,

@@ -11,13 +11,13 @@ interface FailureLike {
   message?: unknown;
 }
 
-/** The user's message for a request without a response. */
+/** The message to show to the user after a request without a response. */
 export const noResponseText = (failure: unknown): string =>
   (failure as FailureLike | null | undefined)?.isUntrusted
     ? t("Kinzo's address can't be trusted: its certificate has run out or is not known here.")
     : orNotRunning(t("Couldn't reach Kinzo. Check your connection and try again."));
 
-/** The user's message for a failed request to the backend. */
+/** The message to show to the user after a failed request to the backend. */
 export function apiErrorMessage(failure: unknown, fallback: string): string {
   const { response, message } = (failure ?? {}) as FailureLike;
   const body = (response?.data ?? {}) as { error?: unknown; message?: unknown };

@@ -99,7 +99,7 @@ export function newRequestId(): string {
   return randomText(12);
 }
 
-/** Lets a report be matched with the backend's log. */
+/** The request's id for a report, to find the request in the backend's log. */
 function requestIdToken(value: string | undefined): string | undefined {
   return value && /^[a-z\d]{12}$/.test(value) ? `req=${value}` : undefined;
 }

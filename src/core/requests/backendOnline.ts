@@ -16,13 +16,13 @@ interface BackendOnlineServices {
 
 /** After this long without a failure, the retry delay starts over. */
 const CALM_MS = 300_000;
-/** Requests within this time after an emit count as triggered by it. */
+/** Requests within this time after `backendOnline` has called its subscribers count as sent by them. */
 const ROUND_MS = 10_000;
 
 /**
- * Emits when the backend can probably be reached: the network or the sync socket is back, a session has begun or was
- * restored, the backend responds again, or the user returns to the app while a retry is due. Each `tryLater` also
- * causes an emit, after a growing delay. Simultaneous causes emit once.
+ * Calls its subscribers when the backend can probably be reached: the network or the sync socket is back, a session has
+ * begun or was restored, the backend responds again, or the user returns to the app while a retry is due. It also calls
+ * them after each `tryLater`, with a growing delay. Simultaneous causes lead to a single call.
  *
  * Subscribers then repeat what has failed and send what is unsent. `sendUnsent` sends at once, for a user who is
  * about to leave.
@@ -47,7 +47,7 @@ export function createBackendOnline(services: BackendOnlineServices) {
     });
   }
 
-  /** Emits asynchronously, so that callers can process their response first. */
+  /** Calls the subscribers asynchronously, so that the caller can process its response first. */
   function emitNow(): void {
     delay = BACKEND_FIRST_DELAY_MS;
     emitAfter(0);
@@ -57,7 +57,7 @@ export function createBackendOnline(services: BackendOnlineServices) {
     ...createUnsentWork(clock),
     subscribe: reached.add,
 
-    /** Schedules an emit after a failed request. Concurrent failures share it. */
+    /** For a failed request: calls the subscribers after a delay. Concurrent failures share that call. */
     tryLater(): void {
       if (clock.now() - triedLaterAt > CALM_MS) delay = BACKEND_FIRST_DELAY_MS;
       triedLaterAt = clock.now();
@@ -67,8 +67,8 @@ export function createBackendOnline(services: BackendOnlineServices) {
     },
 
     /**
-     * Records whether the backend responded to a request. A refusal is a response too. Requests triggered by an emit
-     * don't cause the next one: if one route always responds and another never does, that would never end.
+     * Records whether the backend responded to a request. A refusal is a response too. Requests that the subscribers
+     * sent don't cause the next call: if one route always responds and another never does, that would never end.
      */
     noteRequest(wasAnswered: boolean): void {
       const isOfRound = clock.now() - emittedAt < ROUND_MS;

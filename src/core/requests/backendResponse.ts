@@ -6,14 +6,14 @@ import { isWebPage } from './webPage';
 export const hasBackendHeader = (headers: Readonly<Record<string, string>>): boolean =>
   headers['x-dns-prefetch-control'] !== undefined;
 
-/** Throws if a response lacks a field, which mustn't be taken for false, empty or deleted. */
+/** Throws if a response lacks a field, since a missing value mustn't be taken for false, empty or deleted. */
 export function requireField(isThere: boolean, what: string): asserts isThere {
   if (!isThere) throw new Error(`The account answered without ${what}`);
 }
 
 /** Statuses with which proxies and captive portals refuse a request. */
 const PROXY_REFUSALS: readonly number[] = [401, 403, 407, 511];
-/** Size and rate limits. A proxy in front of the backend may send them, a captive portal doesn't. */
+/** Statuses for exceeded limits. A proxy in front of the backend may send them, but a captive portal doesn't. */
 const LIMITS: readonly number[] = [413, 414, 429, 431];
 
 /**

@@ -4,7 +4,7 @@ import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { createBackendTask } from './backendTask';
 import { RequestFailure } from './requestClient';
 
-/** With work that takes a second, and fails if `status` isn't 200. */
+/** Creates a task whose work takes a second, and fails if `status` isn't 200. */
 function createWorld() {
   const { clock, pass } = createSimulatedTime(0);
   const reached = createListeners('test');

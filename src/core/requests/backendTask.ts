@@ -19,7 +19,7 @@ interface BackendWork {
   /** Syncs the device with the backend. Reads the current state when it starts, since a task may run again. */
   work(): Promise<void>;
   onEnd?(hasSucceeded: boolean): void;
-  /** For a task that uploads local changes. */
+  /** For a task that uploads local changes, so that they can be sent before the user leaves. */
   unsent?: Pick<UnsentWork, 'name' | 'isThere'>;
 }
 

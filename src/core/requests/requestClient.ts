@@ -35,7 +35,7 @@ export interface FailedRequest {
   requestId?: string;
 }
 
-/** There was no response, or one with an error status. */
+/** Thrown if a request got no response, or one with an error status. */
 export class RequestFailure extends Error {
   override name = 'RequestFailure';
   /** Undefined if there was no response. */
@@ -97,7 +97,7 @@ function readBody(response: HttpResponse, responseType: RequestOptions['response
   try {
     return JSON.parse(text);
   } catch {
-    // An error may come as plain text.
+    // An error may come as plain text, which is returned unparsed.
     return text;
   }
 }

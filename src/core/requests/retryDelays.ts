@@ -1,4 +1,4 @@
-// Delays of requests to the backend. Failed requests without a delay here are repeated when `backendOnline` emits.
+// Delays of requests to the backend. Failed requests without a delay here are repeated when `backendOnline` says so.
 
 /** After a local change, so that further changes are sent with it. */
 export const SYNC_DEBOUNCE_MS = 2000;
@@ -21,7 +21,7 @@ export const BACKEND_LONGEST_DELAY_MS = 60_000;
 /** Reconnect delays of the sync socket. Their limit is low, since other devices' changes arrive through it. */
 export const SOCKET_FIRST_DELAY_MS = 1000;
 export const SOCKET_LONGEST_DELAY_MS = 20_000;
-/** Proxies may close an idle socket. */
+/** Time between messages that keep the sync socket open, since proxies may close an idle one. */
 export const SOCKET_KEEP_ALIVE_MS = 25_000;
 /** Polls for changes that the socket missed. */
 export const CHANGES_POLL_MS = 30_000;

@@ -54,8 +54,8 @@ export function sanitizeMediaServerEntries(value: unknown): MediaServerEntry[] {
 }
 
 /**
- * Merges the local changes since `known` into the account's list. Servers that another device has linked or unlinked
- * meanwhile stay so.
+ * Merges the local changes since `known` into the account's list. Keeps what other devices have linked or unlinked
+ * meanwhile.
  */
 export function joinMediaServers(
   known: readonly MediaServerEntry[],

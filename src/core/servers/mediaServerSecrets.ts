@@ -86,7 +86,7 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
       forget(keys);
       wiped.emit();
       await Promise.all(keys.map(removeFromStore));
-      // Credentials written meanwhile belong to the next user.
+      // Keeps credentials that were written meanwhile, since they belong to the next user.
       writeIndex(readIndex().filter((key) => !keys.includes(key)));
     },
 

@@ -7,7 +7,7 @@ let bases = new Set<string>();
 const prepare = (addresses: readonly (string | null | undefined)[]): string[] =>
   addresses.flatMap((address) => (address ? [address.replace(/\/+$/, '').toLowerCase()] : []));
 
-/** Replaces all base URLs, even learned ones, since those belong to the previous servers. */
+/** Replaces all base URLs, even those from `addSecretBases`, since they belong to the previous servers. */
 export function registerSecretBases(addresses: readonly (string | null | undefined)[]): void {
   bases = new Set(prepare(addresses));
 }

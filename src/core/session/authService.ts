@@ -14,7 +14,10 @@ export interface AccountUser {
   emailVerified: boolean;
   /** False where the backend prints its codes in the terminal instead. */
   sendsMail?: boolean;
-  /** Set before the deletion request is sent. The next profile response clears it. */
+  /**
+   * Whether the user has asked to delete the account on this device. Stored before the request, whose response may get
+   * lost, and cleared when the account is next loaded.
+   */
   isDeletionAsked?: boolean;
 }
 

@@ -165,7 +165,7 @@ export function createAuthStore(services: AuthStoreServices) {
       if (error instanceof SignInWithdrawnError) throw error;
       console.warn('[Auth] The account before still holds its names:', errorSummary(error));
     }
-    // The old account was entered only to delete it. If that failed, the next registration tries again.
+    // The sign-in only served to delete the old account. If that failed, the next registration tries again.
     await auth.logout();
   }
 
@@ -180,8 +180,8 @@ export function createAuthStore(services: AuthStoreServices) {
         throw error;
       });
     });
-    // Only after a successful response. Otherwise the address may belong to an older account, which mustn't adopt the
-    // guest's data unasked.
+    // Noted only now that the backend has created the account. Before, the address might have belonged to an older
+    // account, which mustn't adopt the guest's data unasked.
     if (guest.isGuest()) guest.noteOwnAccount(user.email);
     else wipe();
     setUser(user);
@@ -229,7 +229,7 @@ export function createAuthStore(services: AuthStoreServices) {
   function setConfirmed(requestGeneration: number): void {
     const { user } = store.getState();
     if (!user || requestGeneration !== generation) return;
-    // Drops running requests, whose responses may still call the address unconfirmed.
+    // Ignores the responses of running requests, which may still call the address unconfirmed.
     generation += 1;
     setUser({ ...user, emailVerified: true });
   }

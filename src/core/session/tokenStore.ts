@@ -120,7 +120,7 @@ export function createTokenStore(services: TokenStoreServices) {
   function clearTokens(): Promise<void> {
     beginSession();
     const removed = write(() => secureStore.remove(tokenKey).catch(() => {}));
-    // Emitted last, so that listeners no longer find a stored session.
+    // Called last, since it notifies listeners, which mustn't find a stored session any more.
     setAccessToken(null);
     return removed;
   }

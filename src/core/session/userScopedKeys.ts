@@ -125,7 +125,7 @@ export function hasUnsentOfOthers(storage: KeyValueStorage, email?: string): boo
   return owner !== null && (!email || (owner.email ?? email).toLowerCase() !== email.toLowerCase());
 }
 
-/** Call this when `userId` signs in. Returns whether the waiting changes are this user's; they then no longer wait. */
+/** Call this when `userId` signs in. Returns whether the waiting changes are theirs. If so, they wait no longer. */
 export function takeUnsentChanges(storage: KeyValueStorage, userId: string): boolean {
   const isTheirs = ownerOfUnsent(storage)?.id === userId;
   if (isTheirs) storage.removeItem(WAITING_FOR_KEY);

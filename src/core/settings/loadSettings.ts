@@ -12,7 +12,7 @@ import { createUnsentNames, settingsKey } from './storedSettings';
 
 const engineFlag = (profileId: string | null) => `settings_migration_auto_engine_v3_${profileId ?? 'global'}`;
 
-/** Once per profile, resets a choice of the platform's engine to automatic. The user may choose it again. */
+/** Once per profile, resets the video engine from "exo" to "auto". After that, the user may choose "exo" again. */
 function migrateEngine(settings: ProfileSettings, isMigrated: boolean): ProfileSettings {
   return isMigrated || settings.videoPlayerEngine !== 'exo' ? settings : { ...settings, videoPlayerEngine: 'auto' };
 }

@@ -30,8 +30,8 @@ export function localDayKey(date: Date): string {
 }
 
 /**
- * The user's local day of a release, and its time if it has one. Add-ons write a date without a time as midnight UTC,
- * so that one stays on its day in every time zone.
+ * The user's local day of a release, and its time if it has one. Add-ons write a date without a time as midnight UTC.
+ * Such a release stays on that date in every time zone.
  */
 export function releaseDay(released: unknown): { day: string; timeMs: number | null } | null {
   const text = typeof released === 'string' ? released.trim() : '';
@@ -44,7 +44,7 @@ export function releaseDay(released: unknown): { day: string; timeMs: number | n
   return timeMs === undefined ? null : { day: localDayKey(new Date(timeMs)), timeMs };
 }
 
-/** Like `releaseDay`, but for a release whose time is known, whatever its format. */
+/** The local day of a release at the time `at`, even if `releaseDay` doesn't know the format of `released`. */
 export const dayOfRelease = (released: unknown, at: number): string =>
   releaseDay(released)?.day ?? localDayKey(new Date(at));
 

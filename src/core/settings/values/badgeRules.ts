@@ -126,7 +126,7 @@ function testOf(rule: BadgeRule): PatternTest | null | undefined {
 const SIZES = /\b\d+(?:[.,]\d+)?\s*[TGMK]B\b/gi;
 
 function matchBadges(sourceText: string, ruleset: BadgeRuleset | null | undefined): BadgeRule[] {
-  // File sizes could match a badge's pattern.
+  // Removes file sizes, which could match a badge's pattern.
   const searched = sourceText.slice(0, MAX_TEXT_LENGTH).replace(SIZES, ' ');
   if (!searched || !Array.isArray(ruleset?.rules)) return [];
   return ruleset.rules.filter((rule) => testOf(rule)?.(searched));
