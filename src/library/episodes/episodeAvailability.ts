@@ -87,7 +87,7 @@ function placed(videos: readonly AddonVideo[]): Placed[] {
   return list;
 }
 
-/** From when episodes count as new: when the series was last watched, or else saved. */
+/** The time from which episodes count as new: when the series was last watched, or else saved. */
 function anchorFor(imdbId: string, history: readonly HistoryItem[], libraryAddedAt?: string): Date | null {
   const times = history.filter((row) => row.imdbId === imdbId).map(({ watchedAt }) => timeOf(watchedAt) ?? 0);
   const watchedAt = Math.max(0, ...times);
@@ -106,11 +106,11 @@ function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
 }
 
 /**
- * Keys of history rows whose episodes were renumbered, for example because the catalogue merged two seasons. A row
- * counts if `videos` lacks its episode, and if the episode was watched or a listed one was played later.
+ * Keys of history rows whose episodes were renumbered, for example because the catalogue merged two seasons. These are
+ * the rows whose episode is missing in `videos`, if it was watched or a listed episode was played later.
  *
- * The number right after the last listed episode doesn't count, since that episode may be too new to be listed. No row
- * counts if no listed episode was started, since the history then has the numbers of another catalogue.
+ * The number right after the last listed episode is left out, since that episode may be too new to be listed. If no
+ * listed episode was started, returns no keys, since the history then has the numbers of another catalogue.
  */
 function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[]): ReadonlySet<string> {
   const positions = positionsIn(videos);
@@ -132,7 +132,7 @@ function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[
 
 const isCounted = (number: number | undefined): number is number => Number.isInteger(number) && number! > 0;
 
-/** Only episodes after the last one watched count, so that skipped ones are not offered again. */
+/** Finds new and upcoming episodes. Only those after the last one watched can be new: skipped ones aren't offered. */
 export function buildEpisodeAvailabilitySummary(
   imdbId: string,
   videos: readonly AddonVideo[],

@@ -18,7 +18,7 @@ export interface MarkedEpisode {
 export interface MarkEpisodesRequest {
   imdbId: string;
   watched: boolean;
-  /** The progress to restore, if only marks are removed. Progress that the backend has then stays. */
+  /** Set if only marks are removed: the earlier progress to restore. Progress that the backend has isn't deleted. */
   places?: readonly HistoryItem[] | undefined;
   episodes: readonly MarkedEpisode[];
   title?: string | undefined;

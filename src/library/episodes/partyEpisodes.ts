@@ -6,7 +6,7 @@ interface PartyEpisode {
   imdbId: string;
   season?: number | undefined;
   episode?: number | undefined;
-  /** The add-ons' id of the video. Set if it isn't made of the fields above, as in "tt1234567:1:2". */
+  /** The add-ons' id of the video. Only set if it differs from the usual form "tt1234567:1:2" of the fields above. */
   videoId?: string;
 }
 

@@ -32,7 +32,7 @@ interface SeenEpisodes {
 
 /** Limits the size of the mark. Users rarely have more unfinished episodes of one series. */
 const MAX_PLACES = 20;
-/** Some backends date marks by their own clock, in whole seconds. */
+/** Some backends set the time of a mark by their own clock, in whole seconds, so it may differ by this much. */
 const TIME_ERROR_MS = 5000;
 
 function writeRuns(episodes: readonly MarkedEpisode[]): string {

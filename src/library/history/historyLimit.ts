@@ -4,7 +4,7 @@ import { isFartherEpisode, resumeSecondsFor } from './historyProgressRules';
 import { idsOfIndex, rowOfWatchedKey, type WatchedIndex, watchedKey, watchedKeyForRow } from './watchedIndexRules';
 import { isWatchedRow } from './watchedRule';
 
-/** The name and last time of a title whose rows were cut from the history. */
+/** A title whose rows no longer fitted into the history: its name, and when it was last watched. */
 export type LastSeen = Pick<HistoryItem, 'imdbId' | 'watchedAt' | 'title' | 'poster'>;
 
 interface WatchedLists {
@@ -28,7 +28,7 @@ function lastOfEach<Row extends Pick<HistoryItem, 'imdbId' | 'season' | 'episode
 
 /**
  * Cuts the history to `limit` rows. Rows with a resume position have priority, even if a mark hides it (`placeBefore`).
- * Next is the last watched episode of each series, which determines the episode to continue with.
+ * Then comes the last watched episode of each series, which determines the episode to continue with.
  */
 export function limitHistory(rows: readonly HistoryItem[], limit: number): readonly HistoryItem[] {
   if (rows.length <= limit) return rows;
@@ -84,7 +84,7 @@ export function rowsOnlyInIndex({ history, watchedIndex, lastSeen }: WatchedList
 const lastKeys = new WeakMap<WatchedIndex, WatchedIndex>();
 
 /**
- * The key of each title's last episode, or of the film. Cached, since a long index holds many more keys than titles.
+ * The key of each title's last episode, or of the film. Cached, since an index can hold many thousand keys.
  */
 function lastKeysOf(index: WatchedIndex): WatchedIndex {
   const keys =

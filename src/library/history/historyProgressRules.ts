@@ -4,7 +4,7 @@ import { isWatchedRow, WATCHED_RATIO } from './watchedRule';
 
 const MIN_HISTORY_SAVE_SECONDS = 1;
 export const MIN_HISTORY_DURATION_SECONDS = 60;
-/** A title counts as finished from here on, and its position is no longer saved. */
+/** From this progress on, a title counts as finished, and its position is no longer saved. */
 export const WATCHED_PROGRESS_PERCENT = 95;
 export const STARTED_RATIO = 0.02;
 /** A source that is shorter than this part of the title's length only shows a placeholder. */

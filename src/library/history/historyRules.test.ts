@@ -27,7 +27,7 @@ const episode = (more: Partial<HistoryItem> = {}): HistoryItem =>
   film({ type: 'series', season: 1, episode: 2, ...more });
 
 test.each([
-  // Case; row; watched; started; shown in Continue Watching; resume position
+  // Columns: case, row, watched, started, shown in Continue Watching, resume position
   ['seconds at the limit', { progressSeconds: 945, durationSeconds: 1000 }, true, true, false, undefined],
   ['seconds just below', { progressSeconds: 944, duration: 1000, currentTime: 944 }, false, true, true, 944],
   ['seconds beat a percentage', { progressSeconds: 0, duration: 1000, progress: 100 }, false, true, true, undefined],

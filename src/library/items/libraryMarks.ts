@@ -1,6 +1,9 @@
 import type { LibraryItem } from './libraryItem';
 
-/** The fields of each mark. Marks are synced separately, so that two devices can change different ones. */
+/**
+ * The marks that a user can set on a title, with the fields that store them. Marks are synced separately, so that two
+ * devices can change different ones.
+ */
 const FIELDS = {
   isInLibrary: ['isInLibrary', 'savedAt'],
   watchlist: ['watchlist', 'watchlistedAt'],
@@ -17,7 +20,7 @@ export type ChangedMarks = Readonly<Partial<Record<LibraryMark, string>>>;
 /** A title to send. Without `changed`, all marks count as edited. */
 export type EditedTitle = LibraryItem & { changed?: ChangedMarks | undefined };
 
-/** The least difference between two dates that all backends keep, since some store whole seconds. */
+/** Dates have to differ by this much to keep their order on all backends, since some store whole seconds. */
 const STEP_MS = 1000;
 
 /** Copies the `marks` of `other` to `row`. */

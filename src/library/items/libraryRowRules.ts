@@ -4,7 +4,7 @@ import type { LibraryItem } from './libraryItem';
 /** The `updatedAt` of a row that must not be sent any more, since the backend's own row is newer. */
 export const STALE_LIBRARY_ROW_AT = '1970-01-01T00:00:00.000Z';
 
-/** Dates a row that was edited on this device. */
+/** Sets the date of a row that was edited on this device. */
 export function touchLibraryRow(row: LibraryItem, at = isoTime(Date.now())): LibraryItem {
   return { ...row, updatedAt: at };
 }

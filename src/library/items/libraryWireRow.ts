@@ -15,7 +15,7 @@ const numberWithin = (value: unknown, low: number, high: number) =>
 const textsOf = (value: unknown, count: number, length: number) =>
   Array.isArray(value) ? value.slice(0, count).map((text) => String(text).slice(0, length)) : undefined;
 
-/** Empty fields would clear another device's values. */
+/** Leaves out empty fields, which would clear another device's values. */
 function omitEmptyUserFields<Row extends { userRating?: unknown; notes?: unknown; tags?: unknown }>(row: Row): Row {
   const { userRating, notes, tags, ...rest } = row;
   return {

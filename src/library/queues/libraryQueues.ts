@@ -161,8 +161,8 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     },
 
     /**
-     * Cancels the deletion of the row's title, since the row is played again and some backends ignore when a deletion
-     * was made. Returns the cancelled deletion.
+     * Cancels the deletion of the row's title, since the row is played again. Some backends ignore when a deletion was
+     * made, and would delete the new save too. Returns the cancelled deletion.
      */
     cancelTitleDelete(profileId: string, row: HistoryItem): HistoryDelete | undefined {
       const waiting = titleDeleteOf(historyDeletes.read(profileId), row);
@@ -170,7 +170,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       return waiting;
     },
 
-    /** For a title that is saved again. Returns the cancelled removal. */
+    /** Cancels the queued removal of a title that is saved again, and returns it. */
     cancelRemoval(profileId: string, imdbId: string): LibraryDelete | undefined {
       const waiting = libraryDeletes.read(profileId).find((entry) => entry.imdbId === imdbId);
       if (waiting) libraryDeletes.change(profileId, (deletes) => settlePendingDelete(deletes, waiting));
@@ -211,7 +211,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       );
     },
 
-    /** Which of the local records the backend knew in their current state at `askedAt`. */
+    /** Tells for each local record whether the backend knew its current state at `askedAt`. */
     known(profileId: string, askedAt: number): KnownRecords {
       const prefix = `${profileId} `;
       const late = [...settledAt].filter(([record, at]) => at >= askedAt && record.startsWith(prefix));

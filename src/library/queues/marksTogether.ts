@@ -3,7 +3,7 @@ import type { HistoryItem } from '../history/historyItem';
 import { resumeSecondsFor } from '../history/historyProgressRules';
 import type { HistoryDelete } from './pendingHistoryDeletes';
 
-/** The most time between two marks that were made together. */
+/** The longest time between two marks that count as made together. */
 const MAX_GAP_MS = 1000;
 /** A larger request might time out. */
 const MAX_RUN_LENGTH = 200;

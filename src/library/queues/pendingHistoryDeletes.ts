@@ -83,8 +83,8 @@ export function cancelTitleDelete(deletes: Deletes, entry: HistoryDelete, row: H
 }
 
 /**
- * Removes deletions of episodes whose later save (`saved`) the backend has accepted. Backends that ignore times would
- * still delete the episode.
+ * Removes deletions of episodes whose later save (`saved`) the backend has accepted. Some backends ignore when a
+ * deletion was made, and would still delete the episode.
  */
 export const withoutOvertaken = (deletes: Deletes, saved: readonly HistoryItem[]): Deletes => {
   const savedAt = new Map(saved.map((row) => [historyItemKey(row), timeOf(row.watchedAt) ?? 0]));
@@ -102,8 +102,9 @@ export function keysCovering(rowKey: string): string[] {
 }
 
 /**
- * Whether the row has to be sent again after the deletion `entry`: it was played later, but a backend that ignores
- * times has deleted it too. Rows that came from the backend are only sent again after a mark was deleted (`isMark`).
+ * Whether the row has to be sent again after the deletion `entry`: it was played later, but some backends ignore when a
+ * deletion was made, and have deleted it too. Rows that came from the backend are only sent again after a mark was
+ * deleted (`isMark`).
  */
 export function isPlayedSince(row: HistoryItem, entry: HistoryDelete): boolean {
   const isCovered = keysCovering(historyItemKey(row)).includes(historyItemKey(entry));

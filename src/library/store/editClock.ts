@@ -8,12 +8,12 @@ const KEY = 'kinzo.sync.datedAhead';
 /** Used as `imdbId` for edits of the whole history. */
 export const EVERY_TITLE = '';
 const MAX_TITLES = 200;
-/** The least difference between two dates that all backends keep, since some store whole seconds. */
+/** Dates have to differ by this much to keep their order on all backends, since some store whole seconds. */
 const STEP_MS = 1000;
 
 /**
- * Dates the edits of a title: now, or just after its latest change or removal if that has a later date. Such dates come
- * from devices whose clock is ahead, and the backend drops edits that look older than what they replace.
+ * Sets the dates of a title's edits: now, or just after its latest change or removal if that is dated in the future.
+ * Such dates come from devices whose clock is ahead. The backend drops edits that look older than what they replace.
  */
 export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: LibraryLists) {
   /** Times of the last removal, by `imdbId`. Stored separately, since a removal may leave no record with a date. */

@@ -17,7 +17,7 @@ export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId
   const watchedAt = newestActivityByTitle(history);
   const isSaved = (imdbId: string) => library.some((row) => row.imdbId === imdbId && row.isInLibrary !== false);
   const cwDismissals = gathered.cwDismissals
-    // A dismissal hides nothing once its title was watched again.
+    // Leaves out dismissals whose title was watched again since, as they no longer hide it.
     .filter(
       ({ imdbId, dismissedAt }) => (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) <= (timeOf(dismissedAt) ?? 0),
     )

@@ -50,7 +50,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     const changed = history.filter(isChanged);
     const held = new Set(changed.map(historyItemKey));
     const isAnyCut = idsOfIndex(watchedIndex).some((row) => isChanged(row) && !held.has(historyItemKey(row)));
-    // Rows that were cut from the history are older than all that are left.
+    // The times of rows that were cut from the history are unknown. They are earlier than those of the newest rows, so
+    // the times of all rows are returned.
     return (isAnyCut ? history : changed).map(({ watchedAt }) => timeOf(watchedAt));
   }
 
@@ -76,7 +77,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     const isOlder = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) <= startedAt + targets.length;
     const watchedKeys = new Set(targets.map(({ season, episode }) => watchedKey(imdbId, season, episode)));
 
-    /** Replaces the targets' rows and index keys, except for episodes that were played meanwhile. */
+    /** Replaces the history rows and index keys of `targets`, except for episodes that were played meanwhile. */
     const put = (rows: readonly HistoryItem[], keys: Iterable<string>) =>
       lists.change(profileId, ({ history, watchedIndex }) => {
         const others = history.filter((row) => !rowKeys.has(historyItemKey(row)) || !isOlder(row));
@@ -108,7 +109,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       : targetRows.map((row) => ({ ...row, at: isoTime(startedAt), ...(isMark && { isMark }) }));
     delivery.dropSaves(accountId, (entry) => rowKeys.has(historyItemKey(entry)));
     queues.queueSaves(accountId, written, 'autosave');
-    // Cancels queued deletions of earlier marks: backends that ignore times would also delete the new ones.
+    // Cancels queued deletions of earlier marks. Some backends ignore when a deletion was made, and would delete the
+    // new marks too.
     const overtaken = watched
       ? queues.historyDeletes.read(accountId).filter((entry) => entry.isMark && rowKeys.has(historyItemKey(entry)))
       : [];
@@ -145,15 +147,15 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         before.history.filter((row) => rowKeys.has(historyItemKey(row))),
         before.watchedIndex.filter((key) => watchedKeys.has(key)),
       );
-      // The backend may have applied the marks before it failed, and the change may have been skipped here.
+      // The backend may have applied the marks before it failed, and this device may have skipped that change.
       snapshots.require(accountId);
       throw error;
     }
     queues.settleHistoryDeletes(accountId, removed);
     queues.settleSaves(accountId, marked);
     if (watched) return;
-    // Restored progress, and progress made meanwhile, is sent only after the marks are deleted. Otherwise backends that
-    // ignore times would delete it too.
+    // Restored progress, and progress made meanwhile, is sent only after the marks are deleted. Some backends ignore
+    // when a deletion was made, and would delete that progress too.
     const played = lists.of(profileId).history.filter((row) => rowKeys.has(historyItemKey(row)) && !isOlder(row));
     queues.queueSaves(accountId, played, 'autosave');
     for (const place of [...(places ?? []), ...played]) void delivery.deliverSave(accountId, place);

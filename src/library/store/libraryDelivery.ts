@@ -66,8 +66,8 @@ function createTurns() {
 }
 
 /**
- * Sends the queued writes. Failed ones stay queued for the profile's next pull. Backends that ignore times let a
- * deletion also delete later edits, so those are sent again.
+ * Sends the queued writes. Failed ones stay queued for the profile's next pull. Some backends ignore when a deletion
+ * was made, and also delete later edits, so those are sent again.
  */
 export function createLibraryDelivery(dependencies: LibraryDependencies, retryLater: () => void) {
   const { lists, queues, snapshots, sync, listeners, dates, accountProfileId } = dependencies;
@@ -75,15 +75,15 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   /** Titles whose removal request is under way. */
   const removals = new Set<string>();
 
-  /** Edits stay queued while the title's removal is pending, since it could undo them. Schedules them again. */
+  /** Schedules the title's edits, which stayed queued during its removal, since that could have undone them. */
   function scheduleEditsOf(profileId: string, imdbId: string): void {
     if (queues.isEdited(profileId, imdbId)) retryLater();
   }
 
   /**
-   * Dates the title's row after its removal. Some backends date a removal by its arrival, so edits that were made
-   * before would look older. The dates of the title's marks don't change. `removalTime` stores the new date, since the
-   * next edit has to be later even if the row is gone by then.
+   * Gives the title's row a later date than its removal. Some backends date a removal by its arrival, so edits that
+   * were made before would look older. The dates of the title's marks don't change. `removalTime` stores the new date,
+   * since the next edit has to be later even if the row is gone by then.
    */
   function dateAfterRemoval(profileId: string, imdbId: string): void {
     lists.change(profileId, ({ library }) => ({
@@ -281,7 +281,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       return delivery;
     },
 
-    /** Whether a pending deletion could still undo the title's edits on a backend that ignores times. */
+    /** Whether a pending deletion could still undo the title's edits, on a backend that ignores when it was made. */
     mayBeUndone(profileId: string, row: LibraryItem): boolean {
       const { imdbId, isInLibrary, watched } = row;
       const isOfTitle = (entry: LibraryDelete | HistoryDelete) => entry.imdbId === imdbId;
@@ -307,7 +307,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       void deliverHistoryDeletes(profileId, [entry]);
     },
 
-    /** Waits for saves that are under way, which would restore their rows, and holds back later ones. */
+    /** Runs `clear` after the saves that are under way, which would restore their rows. Later saves wait for it. */
     clearHistory: (profileId: string, clear: () => Promise<void>): Promise<void> =>
       inTurn(profileId, EVERY_TITLE, clear),
 

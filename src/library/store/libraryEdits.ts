@@ -35,7 +35,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
     edit: Partial<LibraryItem>,
     mark?: LibraryMark,
     item?: LibraryItem,
-    // A title that loses its last mark may leave no record.
+    // A title that loses its last mark may be deleted, so `removalTime` also stores the edit's time separately.
     at = (mark && !edit[mark] ? dates.removalTime : dates.editTime)(imdbId, timesOf(imdbId)),
   ): void {
     const profileId = lists.loadedId();

@@ -76,7 +76,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     }
   }
 
-  /** Does nothing while a snapshot is needed, since it may show that another device has undone a queued change. */
+  /** Sends nothing while a snapshot is needed, which may show that another device has undone a queued change. */
   async function deliverSimklWrites(profileId: string): Promise<void> {
     if (snapshots.isNeeded(profileId) && !snapshots.isMissed(profileId)) return;
     for (const write of Object.values(queues.simklWrites.read(profileId))) {
@@ -110,7 +110,8 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
       const message = `history push failed on reconnect retry: ${describeSyncFailure(failure)}`;
       reportOnce('push_failed', { message });
     }
-    // The backend merges saves with its own rows: a film that is watched again, for example, still counts as watched.
+    // Fetches the saved rows, which the backend merges with its own: a film that is watched again, for example, still
+    // counts as watched.
     if (isAccepted && isActive()) await source.pullRevisions();
   }
 

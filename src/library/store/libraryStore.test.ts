@@ -122,7 +122,7 @@ test.each([true, false])(
     expect(phone.library().watchedIndex).toEqual([]);
     world.refuseWhen(() => undefined);
     if (restarts) phone.restart();
-    // The delay before the next try grows.
+    // The backend has refused the deletion repeatedly, so it is only sent again after many minutes.
     else await world.pass(1_500_000);
     play(tablet, 'tt2', 600);
     await world.pass(70_000);
@@ -747,7 +747,7 @@ test('marks made after a removal are kept by a backend that dates the removal by
   let isRemoved = false;
   world.refuseWhen(({ method, path }) => {
     isRemoved ||= method === 'DELETE';
-    // Blocks edits until the removal has arrived, and then blocks changes until the next edit is sent.
+    // Blocks edits until the removal has arrived, and then the fetching of changes until the next edit is sent.
     return (isRemoved ? /revisions|snapshot/ : /library$/).test(path) ? 503 : undefined;
   });
   await world.pass(60_000);

@@ -101,7 +101,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
   }));
 
   function takeOverGuestData(profileId: string): void {
-    // The first profile whose settings are loaded takes over the guest's.
+    // Loads this profile's settings before any other's, since the first profile takes over those of the guest.
     loadSettingsForProfile(profileId, storage);
     lists.load(profileId);
     adoptGuestData(dependencies, profileId);

@@ -9,7 +9,7 @@ import { applyServerChanges, changesOfRevisions, changesOfSnapshot, type ServerC
 import type { SnapshotData, SyncEvent, SyncRevision } from '../sync/syncRecords';
 import type { LibraryDependencies } from './libraryDependencies';
 
-/** Notifies the stores of add-ons, settings and profiles. */
+/** Passes changes of add-ons, settings and profiles on to the stores that hold them. */
 export interface SyncEmitters {
   emitAddonSync(event: AddonSyncEvent): Promise<void>;
   emitSettingsSync(event: SettingsSyncEvent): Promise<void>;
@@ -28,7 +28,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
   const { lists, queues, snapshots, monotonicClock } = dependencies;
   const { activeProfileId, pull, pullRevisions, emitAddonSync, emitSettingsSync, emitProfileSync } = services;
 
-  /** Skipped changes are fetched again, in a snapshot, once the queued writes are sent. */
+  /** Applies the backend's changes. Skipped ones are fetched again, in a snapshot, once the queued writes are sent. */
   function apply(profileId: string, changes: ServerChanges, askedAt: number): void {
     // Drops queued marks of episodes that were played on another device since. Backends that date marks by their
     // arrival would replace that progress with the mark.

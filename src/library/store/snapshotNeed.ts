@@ -21,7 +21,7 @@ export function createSnapshotNeed(
   { storage, clock, queues }: { storage: KeyValueStorage; clock: Clock; queues: LibraryQueues },
   onNeed: () => void,
 ) {
-  /** Needs since the app started. Earlier ones are only known by the missing flag in `storage`. */
+  /** The needs since the app started. After a restart, only the missing flag in `storage` shows that there was one. */
   const needs = new Map<string, Need>();
   /** Profiles whose last snapshot request failed. */
   const missed = new Set<string>();
@@ -44,7 +44,7 @@ export function createSnapshotNeed(
     storage.removeItem(deltaReadyKey(profileId));
   }
 
-  /** Called with a snapshot that was requested at `askedAt`. A need from after that time stays. */
+  /** Called after a snapshot that was requested at `askedAt`. If the need arose later, another snapshot follows. */
   function satisfy(profileId: string, askedAt: number): void {
     missed.delete(profileId);
     if ((needs.get(profileId)?.since ?? 0) < askedAt) storage.setItem(deltaReadyKey(profileId), '1');

@@ -87,7 +87,7 @@ const withOwnMark = (title: LibraryItem, own: LibraryItem): LibraryItem =>
     ? { ...title, watchedAt: title.watchedAt ?? own.watchedAt, seriesMark: title.seriesMark ?? own.seriesMark }
     : title;
 
-/** Some backends date a mark by its arrival. */
+/** Some backends date a mark by its arrival, so its time may differ from the local one by this much. */
 const MARK_TIME_ERROR_MS = 300_000;
 
 /** Keeps the local `isMark`, which not all backends store, and a `placeBefore` that was never sent. */

@@ -184,7 +184,7 @@ export function createSyncEngine(services: SyncEngineServices) {
     return own.done;
   }
 
-  /** Emits which resources have changed, for a profile without a cursor. */
+  /** For a profile without a cursor: asks which resources have changed, and emits an event for each. */
   async function pullChanges(): Promise<void> {
     const profileId = getProfileId();
     if (!profileId) return;
@@ -225,7 +225,7 @@ export function createSyncEngine(services: SyncEngineServices) {
       },
       'sync:event'(payload) {
         const event = payload as SyncEvent;
-        // The backend also sends back this device's own changes.
+        // Ignores this device's own changes, which the backend also sends back.
         if (event?.senderDeviceId && event.senderDeviceId === deviceId) return;
         if (event?.resource !== 'settings') emit(event);
         // Settings are fetched, since the event's values may be older than those that were fetched meanwhile.

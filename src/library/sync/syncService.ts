@@ -120,7 +120,7 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
     ): Promise<boolean> {
       if (!profileId || !isPushableHistoryItem(row)) return true;
       const body = historyWriteBody(row, profileId, updateSource ?? null);
-      // The user may have left the film by closing the tab.
+      // The user may have left the film by closing the tab, so the last save has to outlive the page.
       const response = await postWithRetry('/user/history', body, { outlivesPage: updateSource === 'exit' });
       return checkHistoryWrite(response, row, updateSource);
     },
@@ -158,7 +158,7 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
       clientUpdatedAt?: string,
       isMark?: true,
     ): Promise<void> {
-      // Without an id the URL would be that of the whole history.
+      // Without an id, the request would delete the whole history.
       if (!profileId || !imdbId) return;
       await api.delete(pathOf('user', 'history', imdbId), {
         params: { profileId, season, episode },

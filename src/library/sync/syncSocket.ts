@@ -35,7 +35,7 @@ export const syncSocketTo =
 
     function connect({ io }: typeof import('socket.io-client')): void {
       if (isOver) return;
-      // socket.io would take a path in the URL for a namespace.
+      // Only the URL's origin is used, since socket.io would take a path for a namespace.
       const options = { forceNew: true, reconnection: false, transports: ['polling', 'websocket'], auth };
       socket = io(new URL(address).origin, options);
       let isWaiting = false;

@@ -28,7 +28,7 @@ export function cardImdbId({ id, imdb_id, imdbId, behaviorHints, links }: Finish
   return [id, imdb_id, imdbId, hints.imdb_id, hints.imdbId].find(isFullImdbId) ?? imdbIdFromLinks(links);
 }
 
-/** Whether only the backend may know the IMDb id, as for "kitsu:42". */
+/** Whether the backend has to be asked for the card's IMDb id, as for "kitsu:42". */
 export function needsImdbResolve(card: FinishableCard): boolean {
   const colon = card.id.indexOf(':');
   const isCatalogueId = colon > 0 && colon < card.id.length - 1 && !/^mediaserver:/i.test(card.id);

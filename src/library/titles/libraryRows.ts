@@ -27,7 +27,7 @@ export interface LibraryRow<Item = LibraryItem> {
   items: Item[];
 }
 
-/** The data that sorts a title into a row, besides its library item. */
+/** The data that determines a title's row, besides its library item. */
 export interface LibraryFacts {
   /** Whether the title is shown in the list of titles in progress. */
   inProgress: boolean;
@@ -112,7 +112,7 @@ export function projectLibraryRows(
   }).filter((row) => row.items.length > 0);
 }
 
-/** Hides the rows that omit dropped series until those are known (`ready`). */
+/** Until it is known which series were dropped (`ready`), hides the rows that leave those out. */
 export const rowsWhenReady = (rows: readonly LibraryRow[], ready: boolean): readonly LibraryRow[] =>
   ready ? rows : rows.filter(({ id }) => id !== 'watching' && id !== 'waiting');
 

@@ -42,7 +42,10 @@ interface TitleMetaServices {
  */
 export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons, backendOnline }: TitleMetaServices) {
   let table: Map<string, TitleMeta> | undefined;
-  /** By title, the add-ons that didn't know it. `outage` is set if the request failed. */
+  /**
+   * Titles without a result. They are requested again when the add-ons have changed or, after a failed request, when
+   * `outage` has been replaced.
+   */
   const misses = new Map<string, { addons: object; outage?: object }>();
   let outage = {};
   backendOnline.subscribe(() => {
@@ -80,7 +83,7 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons,
   }
 
   return {
-    /** Stores a title that was loaded for another purpose. Corrects the name from another add-on. */
+    /** Stores a title that was loaded for another purpose. If its name differs from the cached one, replaces that. */
     keep(imdbId: string, meta: AddonMeta): void {
       if (!meta.name || readTable().get(imdbId)?.name === meta.name) return;
       note(imdbId, meta);

@@ -84,7 +84,7 @@ export interface TrackerDescriptor {
   cwToggleKey: 'showSimklContinueWatchingOnHome' | 'showPindleContinueWatchingOnHome';
   showNewBadge: boolean;
   copy: {
-    /** Names the synced data within a sentence. */
+    /** The name of the synced data, as used within a sentence. */
     dataNoun: () => string;
     reauth: () => string;
     connectHint: () => string;

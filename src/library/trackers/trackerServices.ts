@@ -15,7 +15,7 @@ export interface TrackerLibrary {
   items?: readonly RawTrackerItem[];
 }
 
-/** An unfinished film or episode, also from other apps. */
+/** A film or episode that the tracker lists as unfinished. It may have been played in another app. */
 export interface TrackerPlayback {
   imdbId: string | null;
   type: 'movie' | 'series';

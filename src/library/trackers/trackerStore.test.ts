@@ -72,7 +72,7 @@ function setUp() {
     responses,
     status,
     pass,
-    /** The calls since the last time. Waits for pending ones first. */
+    /** Returns the requests since the last call of this function, after waiting for pending ones. */
     async asked() {
       await pass(0);
       return asked.splice(0).join(' ');
@@ -109,7 +109,7 @@ test('a linked tracker syncs automatically at intervals, and shows its cached li
   world.online(false);
   world.comeBack();
   expect(await tracker.store.getState().syncNow()).toBeNull();
-  // `reach` may emit while the device is still offline.
+  // The store may be told that the backend is online while the device still counts as offline.
   world.reach();
   expect(await world.asked()).toBe('');
   world.online(true);
@@ -135,7 +135,7 @@ test('lists and playbacks are loaded again after the first import, a removal and
   await tracker.store.getState().loadStatus();
   await world.pass(3000);
   expect(await world.asked()).toBe('getStatus getStatus');
-  // This also happens while the tracker's page is closed.
+  // The store polls for the first import itself, since the tracker's page may be closed.
   world.responses.getStatus = world.status();
   world.responses.getPlaybacks = () => ({ playbacks: [{ imdbId: 'tt2', type: 'movie', progress: 40 }] });
   await world.pass(3000);

@@ -78,7 +78,7 @@ function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { prof
       </SettingsGroup>
     );
   }
-  // If the status failed to load, the account may be linked.
+  // If the status failed to load, the account may be linked already, so the page doesn't offer to link it.
   const needsConnecting = status ? !status.connected || status.needsReauth || status.reconnectSuggested : !error;
   const credit = info.settingsCredit;
   return (

@@ -51,7 +51,7 @@ export function createTrackerPage(services: TrackerPageServices) {
   const { id } = info;
   let isOpen = true;
   let endPolling: Unsubscribe = () => {};
-  /** Whether to offer the catch-up in a dialog, which happens once after an account was linked. */
+  /** Set when the user links an account. A dialog then offers once to send it the titles that exist only in the app. */
   let asksAfterConnect = false;
   let readRun = 0;
 
@@ -162,7 +162,7 @@ export function createTrackerPage(services: TrackerPageServices) {
     });
   }
 
-  /** Loads the catch-up offer. `isReady`: the account is linked and its first import is done. */
+  /** Loads which titles can be sent to the tracker. `isReady`: the account is linked and its first import is done. */
   async function followLink(isReady: boolean): Promise<void> {
     const run = ++readRun;
     const isCurrent = () => isOpen && run === readRun;
