@@ -8,11 +8,11 @@ const ASPECT = { full: 2.8, mark: 1 };
 const WIDEST_SHARE_OF_WINDOW = 0.66;
 
 interface WordmarkProps {
-  /** The name with its mark, or the mark alone. */
+  /** The app's name with its symbol, or the symbol alone. */
   variant?: 'full' | 'mark';
   height?: number;
   style?: StyleProp<ImageStyle>;
-  /** Before sign-in there is no profile to choose the look, so the season alone decides. */
+  /** For screens before sign-in, where no profile has chosen a look: uses winter colours whenever it is the season. */
   beforeSignIn?: boolean;
 }
 

@@ -15,7 +15,7 @@ interface ScreenNoticeProps {
   children?: ReactNode;
 }
 
-/** Below this window height, the icon makes room for the text. */
+/** In windows lower than this, the icon is left out, so that the text has room. */
 const LOWEST_WITH_ICON = 480;
 
 /** Fills a screen that has nothing to show: explains why, and offers buttons. */

@@ -75,7 +75,7 @@ export function SegmentedPills({
     const arrival = setTimeout(report, still ? 0 : SLIDE_MS);
     return () => clearTimeout(arrival);
   }, [pressed, still]);
-  // A new layout interrupts the animation, so the pending press is reported at once.
+  // A new layout interrupts the indicator's animation, so `onChange` is called at once instead of at its end.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new `key` is the trigger
   useEffect(() => report(), [key]);
 

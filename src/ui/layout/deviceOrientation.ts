@@ -3,7 +3,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 
 const TABLET_SHORTEST_SIDE = 600;
 
-/** While true, folding or unfolding the device doesn't change the orientation lock. */
+/** Whether the player has locked the screen to landscape. Folding or unfolding the device doesn't change that. */
 let playerLocked = false;
 
 function isTabletDevice(): boolean {

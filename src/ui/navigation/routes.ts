@@ -100,7 +100,7 @@ export interface PlayerRouteParams extends EpisodeTracking, TitleArt, TrackChoic
   preferredEngine?: 'exo' | 'mpv';
   /** The sources screen opened the player by itself, so both close together. */
   fromAutoResume?: boolean;
-  /** `uri` comes from the link cache. */
+  /** `uri` is the stored link of an earlier playback, so it may have expired. */
   fromLinkCache?: boolean;
   /** After a failure, the app searches for the same release again. */
   recoverWithSourceHints?: boolean;

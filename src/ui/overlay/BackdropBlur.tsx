@@ -11,7 +11,7 @@ const BlurView = CAN_BLUR ? KinzoBackdropBlur : undefined;
 /** Native id of the view that is blurred behind the current layer. */
 export const BackdropOwnerContext = createContext<string | undefined>(undefined);
 
-/** Whether a blur can be drawn here. Above a layer without a blur there is no source for one. */
+/** Whether `BackdropBlur` draws a blur here. It can't on older systems, or above an open overlay that has no blur. */
 export const useCanBlur = (): boolean => useContext(BackdropOwnerContext) !== undefined && CAN_BLUR;
 
 /** Fills its parent with a live blur of the content behind the layer, if possible. */

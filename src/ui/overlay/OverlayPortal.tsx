@@ -61,7 +61,7 @@ export function OverlayPortal({
 let lastPortalId = 0;
 const nextPortalId = () => ++lastPortalId;
 
-/** Updates the stack before paint, so that a text field in an overlay gets its new value as soon as one on a screen. */
+/** Updates the stack before paint. Otherwise a text field in an overlay would get its new value too late. */
 function StackedLayer({
   stack,
   content,
@@ -85,7 +85,7 @@ function StackedLayer({
 }
 
 function LayerInPlace({ onRequestClose, blurBehind, children }: Omit<OverlayPortalProps, 'visible' | 'open'>) {
-  // The top layer at mount. Overlays that open later lie above this one.
+  // The view to blur. Chosen at mount, since overlays that open later lie above this one.
   const [source] = useState(backdropSourceOnTop);
   const isClosable = onRequestClose !== undefined;
   const close = useEffectEvent(() => {

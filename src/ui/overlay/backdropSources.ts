@@ -7,8 +7,8 @@ interface BackdropLayer {
 
 /**
  * Finds the view that each layer blurs, and the one that a new top layer would blur (`onTop`): the newest open closable
- * layer beneath, or else the app. An open closable layer that doesn't blur ends the chain, and nothing above it blurs.
- * A closing layer still blurs, but isn't a source, since it is about to disappear.
+ * layer beneath, or else the app. No layer blurs if an open closable one beneath it doesn't. A closing layer still
+ * blurs, but isn't blurred by others, since it is about to disappear.
  */
 export function backdropSources(
   layers: readonly BackdropLayer[],

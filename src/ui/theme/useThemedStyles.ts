@@ -68,7 +68,7 @@ export function useThemeColors(): ThemeColors {
 type StyleDefinitions = Parameters<typeof StyleSheet.create>[0];
 type StyleFactory<Styles> = (colors: ThemeColors) => Styles;
 
-/** Types a factory for `useThemedStyles`, beside the component: `const styles = themed((colors) => ({ ... }))`. */
+/** Gives a factory for `useThemedStyles` its type. Used as `const themedStyles = themed((colors) => ({ ... }))`. */
 export function themed<const Styles extends StyleDefinitions>(factory: StyleFactory<Styles>): StyleFactory<Styles> {
   return factory;
 }

@@ -106,7 +106,7 @@ function SnowFall({ windowWidth, height, originY, scrollY }: SnowFallProps) {
             <PictureColumns
               columns={snowColumns(depth, windowWidth, originY)}
               width={windowWidth + 2 * margin}
-              // One extra period for the fall, and another for scrolling.
+              // The snow falls by one period of its pattern, and scrolls by another, so it must be taller by as much.
               height={height + (scrollY ? 2 : 1) * period}
             />
           </View>

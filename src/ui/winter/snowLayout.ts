@@ -2,7 +2,7 @@ import { snowArt } from '#/assets/winterArt';
 import { loopPhase, SNOW_PERIOD_TILES, type SnowDepth, snowRowFlip } from './winterLogic';
 
 interface SnowColumn {
-  /** Data URI of an image that holds one period. */
+  /** Data URI of an image that holds one period of the snow's repeating pattern. */
   address: string;
   /** From the left edge of the depth's own layer. */
   left: number;

@@ -134,7 +134,7 @@ function snowFlakeMotion(a: number, b: number, c: number): SnowMotion {
 
 export interface SnowDepth {
   id: 'mid' | 'near';
-  /** Seed of the motion's hash. */
+  /** Seed for this depth's speed and sway, which are thus the same on every device. */
   number: number;
   /** Time to fall by one tile. */
   fallMs: number;

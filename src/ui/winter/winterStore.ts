@@ -41,7 +41,7 @@ export function createWinterSeason({ storage, fetchSeason, onAppStateChange, now
   const store = createStore<WinterSnapshot>(() => ({ season: null, active: false, render: false, toast: false }));
   let started = false;
   let fetchedAt = 0;
-  /** How far the server's clock is ahead, when the device's can't be trusted; else 0. */
+  /** How far the server's clock is ahead of the device's, if they differ by more than a day. Otherwise 0. */
   let clockOffset = 0;
 
   function today(): string {
