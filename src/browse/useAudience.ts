@@ -60,7 +60,7 @@ export function useCheckedTitles<Title extends ListedTitle>(
           : await catalogService.findKidBlock(...title);
       if (!isCurrent) return;
       setBlocked((last) => new Map(last).set(key, isBlocked));
-      // An add-on may fail briefly while everything else works, so this needs a retry.
+      // An add-on may fail briefly while everything else works. `tryLater` makes `useWhenOnline` above retry.
       if (isBlocked === undefined) backendOnline.tryLater();
     });
     return () => {

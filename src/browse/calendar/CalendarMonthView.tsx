@@ -38,7 +38,7 @@ const MIN_SWIPE = 48;
 const PHONE_CELL = 58;
 /** Aspect ratio of a poster (width / height). */
 const THUMB_SHAPE = 0.68;
-/** Width that a low cell needs besides its two posters. */
+/** Width that a low cell (see `isLow`) needs in addition to its two posters, for the date and the gaps. */
 const BESIDE_THUMBS = 64;
 
 /** A month with the posters of each day's series, above the episodes of the chosen day. */

@@ -150,7 +150,7 @@ test('stored episodes show at once and survive a failed load; without any, the l
   );
   const open = () => createCalendarMetasStore({ profileId: 'p', storage, getMetadata, now: () => Date.parse(TODAY) });
   await open().load(['a']);
-  // A faulty response, without episodes.
+  // A response without episodes counts as an add-on's mistake, so the series keeps its earlier ones.
   getMetadata.mockResolvedValueOnce({ id: 'a', name: 'a' } as AddonMeta);
   const again = open();
   await again.load(['a']);

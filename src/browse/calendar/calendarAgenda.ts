@@ -53,7 +53,7 @@ const DAY_MS = 86_400_000;
 export const addDays = (day: string, days: number): string =>
   new Date(Date.parse(day) + days * DAY_MS).toISOString().slice(0, 10);
 
-/** Noon is in the same day even if the clocks change. */
+/** A `Date` within the day, for formatting it. Noon, since a change of clocks can skip midnight. */
 export const noonOf = (day: string): Date => new Date(`${day}T12:00:00`);
 
 function formatEpisodes(seasonNumber: number, episodes: readonly number[]): string {
@@ -129,7 +129,7 @@ const inDayOrder = (a: AgendaRow, b: AgendaRow) =>
   a.season - b.season ||
   a.episodes[0]! - b.episodes[0]!;
 
-/** Today and the next 60 days, soonest first, and the 30 days before, latest first. */
+/** Groups episodes by day: today and the next 60 days, soonest first, and the 30 days before, latest first. */
 export function buildAgenda(
   series: readonly AgendaSeries[],
   today: string,
@@ -144,7 +144,8 @@ export function buildAgenda(
 }
 
 /**
- * Keeps only the seasons that a calendar can show, but with all their episodes, which are needed to detect a finale.
+ * Shrinks a series for the cache. Keeps only the seasons that a calendar can show, but with all their episodes, which
+ * are needed to detect a finale.
  */
 export function compactAgendaSeries(series: AgendaSeries, today: string): AgendaSeries {
   const from = addDays(today, -AGENDA_CACHE_PAST_DAYS);

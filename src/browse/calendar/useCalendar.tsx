@@ -55,8 +55,8 @@ export function useCalendar() {
   useLayoutEffect(() => episodes.clearResults(), [episodes, reloads, addons]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every dependency triggers a load
   useLayoutEffect(() => {
-    // Waits until every title is checked for kids. Otherwise each one would start a new load, and the stored episodes
-    // would be replaced by those of an incomplete list.
+    // In a kid's profile, waits until it is known which series are allowed. Otherwise each allowed one would start
+    // another load, and the stored episodes would be replaced by those of an incomplete list.
     if (!isChecking) void episodes.load(followedKey ? followedKey.split('\n') : []);
   }, [episodes, followedKey, isChecking, reloads, addons]);
   useEffect(() => episodes.end, [episodes]);

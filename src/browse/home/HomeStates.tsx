@@ -77,7 +77,7 @@ export function HomeWithoutTitles() {
   );
 }
 
-/** Below Home's other rows while add-ons provide none: a placeholder, or the failure. */
+/** Shown below Home's other rows if there are none from add-ons: a placeholder while they load, or the failure. */
 export function WithoutAddonRows({ feed }: { feed: HomeFeed }) {
   if (feed.isLoading) {
     return (

@@ -32,7 +32,8 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
   const library = useLibraryStore();
   const [item] = feed.featuredItems;
   const ownId = item?.imdb_id ?? item?.id ?? '';
-  // Play resumes a title in progress. Continue Watching may not list the title, so `placeOf` looks in the library.
+  // The play button resumes a title in progress. If Continue Watching doesn't list it, `placeOf` finds its position in
+  // the library.
   const begun = entries.find(({ imdbId }) => imdbId === ownId);
   const placeOf = () => resumeSecondsFor(library.getState().getProgress(ownId));
   const hero = item ? (

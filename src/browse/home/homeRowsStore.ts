@@ -122,7 +122,7 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenSeen 
       void load();
     },
 
-    /** Must be called when pulling the add-ons succeeds or fails. Without catalogues, that decides `loadFailed`. */
+    /** Must be called when pulling the add-ons succeeds or fails. Without catalogues, the result sets `loadFailed`. */
     noteAddonPull(pullFailed: boolean): void {
       if (rows.length === 0) store.setState({ loadFailed: pullFailed });
     },

@@ -22,8 +22,8 @@ import { hasLiveTrackerConnection, useTrackerRows } from './useTrackerRows';
 const PLAYBACKS_TIMEOUT_MS = 2500;
 
 /**
- * Reloads whenever the pane is shown. The rows wait briefly for the titles in progress, which would push them down.
- * Keeps the last error, since the tracker clears it with its next response.
+ * Reloads whenever the pane is shown. The rows wait briefly for the titles in progress, which would push them down if
+ * they appeared later. Keeps the last error, since the tracker clears it with its next response.
  */
 function useTrackerLoads(tracker: TrackerState, active: boolean, name: string) {
   const { status, library, playbacks, error, loadLibrary, loadPlaybacks } = tracker;

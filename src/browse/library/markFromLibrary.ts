@@ -14,7 +14,7 @@ interface SeriesMarkServices {
   loadEpisodes(imdbId: string): Promise<Episodes>;
 }
 
-/** Episodes watched in Kinzo. No add-on is needed to list them. */
+/** The series' episodes that are marked as watched. These are all that unmarking needs, so it works without add-ons. */
 function seenEpisodes(imdbId: string, { history, watchedIndex }: LibraryState): Episodes {
   const rows = [...idsOfIndex(watchedIndex), ...history].filter((row) => row.imdbId === imdbId);
   const episodes = rows.map(({ season, episode }) => ({ season: season ?? undefined, episode: episode ?? undefined }));

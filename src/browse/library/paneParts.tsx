@@ -28,7 +28,7 @@ import type { KinzoLibrary } from './useKinzoLibraryRows';
 import { visibleCardCount } from './viewAll';
 
 interface PaneScrollProps {
-  /** The screen's snow, if it scrolls with this pane. */
+  /** From the screen's `useSnowScroll`, if its winter snow should scroll with this pane. */
   snow?: ReturnType<typeof useSnowScroll>;
   children: ReactNode;
 }

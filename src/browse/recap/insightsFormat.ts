@@ -96,7 +96,7 @@ export function finishedLine(episodeCount: number, filmCount: number): string {
 
 const hoursOf = (block: number) => ({ from: RHYTHM_COLUMNS[block] ?? '', to: RHYTHM_COLUMNS[block + 1] ?? '24' });
 
-/** Nights, mornings, afternoons and evenings: two blocks each. */
+/** Texts for nights, mornings, afternoons and evenings, each of which has two blocks of three hours. */
 const PRIME_TIMES = [
   message(
     'Your prime time: {weekday, select, mon {Monday} tue {Tuesday} wed {Wednesday} thu {Thursday} fri {Friday} sat {Saturday} other {Sunday}} nights, {from}:00 to {to}:00',

@@ -12,8 +12,8 @@ export interface BrowseChoice {
 }
 
 /**
- * "discover" is the Search tab, which always offers films and series and may wait for a genre. "catalog" is a
- * catalogue's own screen, which shows titles at once.
+ * "discover" is the Search tab, which always offers films and series, and may show no titles until the user chooses a
+ * genre. "catalog" is a catalogue's own screen, which shows titles at once.
  */
 export type BrowsePlace = 'discover' | 'catalog';
 

@@ -37,7 +37,7 @@ export function createCatalogPagesStore(
   }));
   const runs = createNewestRun();
   let shown: PagesRequest | null = null;
-  /** All pages read so far, including ids of titles that aren't shown. */
+  /** Everything read so far. Includes the ids of titles that aren't shown, to notice when a page has nothing new. */
   let read = NOTHING_READ;
 
   async function load({ row, genre, year }: PagesRequest, localGenre: string): Promise<void> {

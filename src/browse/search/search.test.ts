@@ -52,7 +52,7 @@ test('a search starts after a pause in typing, and only the newest counts', asyn
   search.clear();
   await respond(2, film('late'));
   expect(search.store.getState().results).toEqual([]);
-  // During the pause, the same words count as busy and not as "no results".
+  // While the search waits for more typing, it counts as busy, so that "No results" doesn't show yet.
   search.setKind('movie');
   search.setText('har');
   expect(isSearchBusy(search.store.getState())).toBe(true);
@@ -144,7 +144,7 @@ test('an endless catalogue without matches is read a few pages at a time, and no
   await further;
   expect(requested).toHaveLength(10);
 
-  // A genre that only filters loaded titles.
+  // This catalogue can't be requested by genre, so the genre only filters the titles that have loaded.
   await pages.show({ row: row('b', 'movie'), genre: '', year: '' });
   expect([requested.length, state().stoppedForGenre]).toEqual([11, null]);
   await pages.loadMore('Western');

@@ -32,7 +32,7 @@ export function ContinueMenu({ entry, onClose }: ContinueMenuProps) {
     if (!type) return;
     for (const { id } of TRACKER_LIST) {
       const { status, removePlaybackByContent } = trackers[id];
-      // An unreachable tracker keeps its entry. It is removed in Kinzo anyway.
+      // If the tracker can't be reached, the title stays in its list. Kinzo's own entry is removed anyway.
       if (status?.connected) removePlaybackByContent({ imdbId, season, episode, type }).catch(() => {});
     }
   };

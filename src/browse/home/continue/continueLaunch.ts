@@ -35,7 +35,7 @@ export function downloadKeyOf(entry: ContinueWatchingItem): string {
 export const opensDownload = (entry: ContinueWatchingItem, getDownload: DownloadsState['getDownload']): boolean =>
   getDownload(downloadKeyOf(entry))?.status === 'completed';
 
-/** Whether the release can be found again. */
+/** Whether the entry identifies its release, so that a new search can find the same one if the last link is dead. */
 const isReleaseKnown = ({ torrentInfoHash, torrentTitle }: ContinueWatchingItem) => !!torrentInfoHash || !!torrentTitle;
 
 function sourcesLaunch(entry: ContinueWatchingItem, hasStream: boolean): SourcesLaunch | undefined {

@@ -134,7 +134,7 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
 
   useEffect(() => {
     if (!isMoving) return;
-    // An interrupted animation could have stopped between two slides.
+    // An interrupted animation may have stopped between two slides. Completes it to the nearest one.
     const nearest = Math.round(position.get());
     if (position.get() !== nearest) moveRing({ position, dragging, animating }, nearest, durations.base);
     return () => {

@@ -168,7 +168,7 @@ interface HeroSourceInfo {
   backdropSettled: boolean;
 }
 
-/** Returns the art if it is wanted and available, or the backdrop once there certainly is none. */
+/** Returns the poster if it is wanted and available, or the backdrop once it is certain that there is no poster. */
 export function heroLayerSource({ wantsArt, art, backdrop, backdropSettled }: HeroSourceInfo): HeroArtState {
   const own = backdropSettled ? { uri: backdrop, settled: true } : { uri: null, settled: false };
   if (!wantsArt) return own;

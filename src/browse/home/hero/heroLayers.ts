@@ -36,7 +36,7 @@ export function heroLayerIndices(count: number, active: number, options: HeroLay
 
 interface HeroLayerLook {
   opacity: number;
-  /** From -1 to 1, as a share of `drift`. */
+  /** How far the image is moved sideways: from -1 to 1 times the `drift` of `HeroGeometry`. */
   shift: number;
   scale: number;
 }
@@ -78,7 +78,7 @@ interface HeroGeometry {
   dragDistance: number;
   /** How far an image slides sideways until it is one slide away. */
   drift: number;
-  /** How far each image extends beyond the banner, so that it covers it at every position. */
+  /** How far each image extends beyond the banner's edges, so that sliding sideways and shrinking never show a gap. */
   overscanX: number;
   overscanY: number;
 }
