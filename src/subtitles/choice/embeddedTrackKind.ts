@@ -56,7 +56,7 @@ function lineCountVerdict(
   return isSparse ? 'sparse' : undefined;
 }
 
-/** Line counts take precedence over words in the title, and those over flags. */
+/** The number of lines decides first, then words in the title, and the file's own "forced" flag last. */
 export function classifyEmbeddedSubtitleTrack(
   track: PlayerSubtitleTrack,
   all: readonly PlayerSubtitleTrack[],
@@ -64,7 +64,7 @@ export function classifyEmbeddedSubtitleTrack(
 ): EmbeddedSubtitleClass {
   if (track.lastCueSec === 0) return { kind: 'empty', evidence: 'stats' };
   const hasStats = track.frames !== null;
-  // An index that lists no subtitles at all says nothing about any track.
+  // If the file's index lists no subtitles at all, its counts of 0 don't mean that the tracks are empty.
   if (hasStats || [track, ...all].some(({ cues }) => (cues ?? 0) > 0)) {
     const kind = lineCountVerdict(track, all, durationSec ?? 0, hasStats ? 'frames' : 'cues');
     if (kind) return { kind, evidence: hasStats ? 'stats' : 'cues' };

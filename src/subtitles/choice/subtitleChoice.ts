@@ -98,7 +98,7 @@ export const withoutRestored = ({ languageCode }: OnlineSubtitle): SubtitleChoic
   offset: { value: 0, owner: null },
 });
 
-/** The automatic choice waits for a saved online subtitle, so that no other one appears first. */
+/** Whether the saved online subtitle may still be found. The automatic choice waits for it, to avoid a later change. */
 function maySavedStillCome(saved: string, { entries, isSettled, isFinished }: OnlineOffer): boolean {
   if (!saved.startsWith('addon:') || isFinished) return false;
   const namesFile = saved.indexOf(':') < saved.lastIndexOf(':');

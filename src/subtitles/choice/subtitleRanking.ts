@@ -41,7 +41,7 @@ type AddonPick = { kind: 'addon'; index: number; entry: OnlineSubtitle; tier: nu
 
 type SubtitleDecision = (EmbeddedPick | AddonPick | { kind: 'none' }) & {
   rule: string;
-  /** What ruled out embedded tracks. */
+  /** For the log: what ruled out embedded tracks, such as "stats+words". */
   evidence?: string;
 };
 
@@ -59,7 +59,10 @@ function wantedSubtitleLanguages(preferred: LanguageValue, secondary: LanguageVa
 export const subtitleLanguageOrder = (preferred: LanguageValue, secondary: LanguageValue): string[] =>
   wantedSubtitleLanguages(preferred, secondary).map(normLangCode);
 
-/** Returns -1 for an unwanted language. A track without a language tag may name its language in its title. */
+/**
+ * Index of the track's language in `order`, or -1 if it isn't wanted. A track without a language tag may name it in its
+ * title. If it doesn't, the default track comes after all languages.
+ */
 function tierOf({ language, title, isDefault }: PlayerSubtitleTrack, order: readonly string[]): number {
   if (!/^(?:und|undefined|unknown)?$/i.test(language.trim())) return order.indexOf(normLangCode(language));
   const isInTitle = (name: string) => name.length >= 3 && title.toLowerCase().includes(name.toLowerCase());

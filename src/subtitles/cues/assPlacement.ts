@@ -10,7 +10,7 @@ export interface PlayResolution {
 
 const DEFAULT_RESOLUTION: PlayResolution = { x: 384, y: 288 };
 
-/** Converts the older numbering: 1 to 3 are at the bottom, 5 to 7 at the top and 9 to 11 in the middle. */
+/** Converts an alignment in the older numbering: 1 to 3 are at the bottom, 5 to 7 at the top, 9 to 11 in the middle. */
 export function legacyAlignment(value: number): number | undefined {
   if (value >= 1 && value <= 3) return value;
   if (value >= 5 && value <= 7) return value + 2;

@@ -19,7 +19,10 @@ class UnpackError extends Error {
 
 /** Data expands about a thousandfold at most, so a step of this size exceeds the cap by a megabyte at most. */
 const INFLATE_STEP = 1024;
-/** Twice the longest stored block. After so much input without output, the stream has ended or never will. */
+/**
+ * After so much input without output, unpacking stops: the data has ended, or is damaged. This is twice the size of the
+ * longest uncompressed block.
+ */
 const LONGEST_SILENCE = 131_072;
 
 function* inflateRaw(input: Uint8Array): Work<Uint8Array> {

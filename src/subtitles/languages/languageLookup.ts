@@ -26,8 +26,8 @@ export const subtitleLanguageRow = (value: LanguageValue): SubtitleLanguage | un
   BY_CODE.get(canonicalSubtitleLanguage(value) ?? '');
 
 /**
- * Regional forms match their main language. Members match their macrolanguage but not each other: Bosnian isn't
- * Croatian.
+ * Regional forms match their main language. Bosnian and Croatian match their macrolanguage, Serbo-Croatian, but not
+ * each other.
  */
 export function subtitleLanguageMatches(a: LanguageValue, b: LanguageValue): boolean {
   const [first, second] = [canonicalSubtitleLanguage(a), canonicalSubtitleLanguage(b)];

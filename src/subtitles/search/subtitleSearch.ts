@@ -27,7 +27,7 @@ export interface SubtitleQuery {
 }
 
 const MOST_PER_LANGUAGE = 5;
-/** Retries become this rare, since some add-ons fail for every unknown title and a film may stay paused all night. */
+/** The delay between retries grows to this: some add-ons always fail, and a film may stay paused all night. */
 const LONGEST_GAP_MS = 600_000;
 
 function titleOf({ id, season, episode, videoId }: SubtitleQuery): { type: string; id: string } {

@@ -23,8 +23,8 @@ const TRACK_CHANGE_MS = 2000;
 const CLEAR_DELAY_MS = 500;
 
 /**
- * A playback report with its time of arrival. A pause may repeat the previous position, although playback has
- * advanced by `ran` seconds since.
+ * A playback report with its time of arrival. The report of a pause may repeat the previous position, although playback
+ * has advanced by `ran` seconds since.
  */
 export interface ClockedPlayback extends TrackPlayback {
   at: number;

@@ -11,7 +11,7 @@ import type { TrackServices } from './trackServices';
 /** Cue times to align a subtitle with. "pending" while they may still arrive. */
 export type SyncReference = CueTimes | 'pending' | 'none';
 
-/** How long the platform's engine may take to report cue times after its list of tracks. */
+/** How long the "exo" engine may take to report cue times after its list of tracks. */
 const CUE_TIMES_WAIT_MS = 1500;
 
 const nothingKnown = () => ({
@@ -24,8 +24,8 @@ const nothingKnown = () => ({
 });
 
 /**
- * The video's embedded subtitle tracks and their cue times. The platform's engine reports those times. For mpv, they
- * are read from the file's index.
+ * The video's embedded subtitle tracks and their cue times. The "exo" engine reports those times. For "mpv", they are
+ * read from the file's index.
  */
 export function createEmbeddedTracks({ clock, probe }: TrackServices, onChange: () => void) {
   const reading = createKeyedTask();

@@ -39,7 +39,7 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
   const task = createKeyedTask();
   const unusable = new WeakSet<OnlineSubtitle>();
   let list = listOf([], false);
-  /** The entries from which `choosable` was made. */
+  /** The entries from which `choosable` was made. If `list.entries` differs, results have arrived since. */
   let considered = list.entries;
 
   function settle(): void {

@@ -42,7 +42,7 @@ export function trackStateOf(input: TrackInput, audio: AudioChoice, choice: Subt
         : { type: 'index', value: Number(audio.id) },
     selectedTextTrack:
       selection.kind === 'embedded' ? { type: 'index', value: Number(selection.id) } : { type: 'disabled' },
-    // The app itself shifts online subtitles.
+    // The app draws online subtitles itself, with their offset, so the video view needs no delay for them.
     subtitleDelayMs: isOnline ? 0 : Math.round(appliedSubtitleOffset * 1000),
   };
 }

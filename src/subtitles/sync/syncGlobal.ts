@@ -15,13 +15,13 @@ interface GlobalAlignment {
   best: OffsetSearchResult;
   /** The failed checks. Empty if the alignment can be trusted. */
   failed: string[];
-  /** The search at a fitted scale, if one was tried but not used. */
+  /** The result at the scale that `fitDrift` found, if it was tried but not used. */
   fitted?: OffsetSearchResult;
 }
 
 /**
- * Limits of the drift fit: the slope that counts as flat, the smallest change of scale, the largest deviation from
- * scale 1, and the required gain in score.
+ * Limits of `fitDrift` and its use: the slope that counts as flat, the smallest change of scale, the largest deviation
+ * from scale 1, and the required gain in score.
  */
 const FLAT_SLOPE = 0.00005;
 const LEAST_SCALE_CHANGE = 0.0005;
@@ -39,7 +39,10 @@ function* bestKnownScale({ ref, tgt }: SyncLists): Work<OffsetSearchResult> {
   return scaled.score > plain.score && scaled.score >= SYNC_P.RATIO_GAIN * plain.score ? scaled : plain;
 }
 
-/** Returns the failed checks. A correct offset has one clear peak, and each half of the subtitle finds it too. */
+/**
+ * Returns the failed checks. A correct offset scores clearly better than all others, and a search with only one half of
+ * the subtitle finds it too.
+ */
 function* gate({ ref, intervals, countRatio }: SyncLists, found: OffsetSearchResult): Work<string[]> {
   const middle = (intervals[0]!.s + intervals.at(-1)!.s) / 2;
   let halvesAgree = true;
@@ -66,7 +69,7 @@ function leastSquares(points: readonly { x: number; y: number }[]) {
   return { slope, intercept: meanY - slope * meanX };
 }
 
-/** For unusual frame rates: fits a line through the offsets that the subtitle's parts find separately. */
+/** For unusual frame rates: finds an offset for each part of the subtitle, and fits a line through these offsets. */
 function* fitDrift({ ref, intervals }: SyncLists, { a, b }: OffsetSearchResult): Work<{ a: number; b: number }> {
   const span = intervals.at(-1)!.e - intervals[0]!.s;
   const wanted = Math.max(SYNC_P.FIT_MIN_PARTS, Math.round(span / SYNC_P.FIT_PART_MS));

@@ -20,7 +20,7 @@ interface PiecewiseAlignment {
 const INTERVALS_PER_TURN = 64;
 const WINDOW_MIN_CUES = 20;
 
-/** The peaks of the whole subtitle, and the best offset of each third and quarter. */
+/** Offsets worth trying: the best few for the whole subtitle, and the best one for each third and quarter of it. */
 function* candidateOffsets({ ref, tgt, intervals }: SyncLists, a: number): Work<number[]> {
   const whole = yield* searchOffset(ref, tgt, a);
   const offsets = new Set<number>();

@@ -19,7 +19,7 @@ export function savedSubtitleOffsetKey(savedChoice: string | null | undefined): 
 export const offsetForSelection = ({ value, owner }: SubtitleOffsetState, key: string | null): number =>
   key === null || key === owner ? value : 0;
 
-/** The "exo" engine delivers embedded text only when it is due, so that text can be delayed, but not shown earlier. */
+/** The "exo" engine delivers embedded text only when it is due. Such text can be delayed, but not shown earlier. */
 export function subtitleTimingSupport(subtitle: {
   source: 'off' | 'addon' | 'embedded';
   engine: 'exo' | 'mpv';
