@@ -98,7 +98,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       }),
       party.store.subscribe(({ media, place, isHost }, { media: before }) => {
         if (isHost || place !== 'film' || !media || !before || partyRoomKey(media) === partyRoomKey(before)) return;
-        // An open player follows by itself, but the sources screen would still show the previous title.
+        // An open player switches to the new title by itself, but the sources screen would still show the previous one.
         if (navigationRef.isReady() && navigationRef.getCurrentRoute()?.name === 'Streams') openLobby();
       }),
       onAppStateChange((state) => state === 'active' && followUser()),

@@ -7,7 +7,7 @@ export type EventPayload<Event extends keyof PartyServerEvents> = Parameters<Par
 
 export interface JoinedRoom extends Omit<WatchPartyRoom, 'source'> {
   source: PartySource | null;
-  /** True after a lost connection. */
+  /** Whether this device was already in the room and has only reconnected. */
   rejoin?: boolean;
 }
 

@@ -10,6 +10,7 @@ export interface PartySettings {
 
 /** The host's source, without a URL. Empty fields are omitted. */
 export interface WireSource {
+  /** Hash of the file and the room's `matchKey`, by which members find the same file among their own sources. */
   matchToken?: string;
   /** At most 80 characters. */
   tags?: string;
@@ -69,7 +70,7 @@ export interface WireChatMessage {
 export interface WatchPartyRoom {
   roomCode: string;
   isHost: boolean;
-  /** Salt for the match tokens of sources. If it is empty, the client keeps its current key. */
+  /** The room's key for computing `matchToken`. If it is empty, the client keeps its current key. */
   matchKey?: string;
   media: PartyMedia;
   source?: WireSource;

@@ -36,7 +36,7 @@ export const partyStyles = themed((colors) => ({
     textAlign: 'left',
     textTransform: 'uppercase',
   },
-  /** For a party code field with text in it, since the placeholder is not in upper case. */
+  /** For a party code field, but only while it has text: its placeholder would be shown in upper case too. */
   code: { textTransform: 'uppercase' },
   accent: { color: colors.primary },
   centered: { textAlign: 'center' },

@@ -54,8 +54,8 @@ export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
   const isMember = useWatchParty(({ participants }) => participants.some(({ userId }) => userId === friend.userId));
   const [isExpanded, setExpanded] = useState(false);
   const partyActivity = hostedParty ? partyActivityOf(activities, hostedParty) : undefined;
-  // Hides a party from a kid if the lobby would refuse its film. Without a matching activity, only the lobby can check
-  // it.
+  // Hides a party from a kid if the friend's activity shows that its film isn't allowed. Without such an activity, the
+  // film's id is unknown here, and only the lobby can check it.
   const isForbidden = isKid && !partyActivity && !!hostedParty && !!partyActivityOf(shown.activities, hostedParty);
   const more = () => onMore(!isForbidden);
   const others = activities.filter((activity) => activity !== partyActivity);
@@ -92,7 +92,7 @@ export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
       </View>
       {hostedParty && !isInParty && !isForbidden && (
         <HostedPartyCard
-          // A party has no title id to check, so a kid sees its title only if the host's activity is allowed.
+          // `hostedParty` has no title id to check, so a kid sees its title only if the friend's activity is allowed.
           party={isKid && !partyActivity ? { ...hostedParty, title: '', poster: null } : hostedParty}
           username={username}
           activity={partyActivity}

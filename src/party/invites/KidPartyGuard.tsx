@@ -5,7 +5,7 @@ import { ShieldAlert } from '#/ui/icons/icons';
 import { useKidVerdict } from '../screens/useKidVerdict';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 
-/** Leaves a party whose title the active kid's profile may not see, even if an adult has joined it. */
+/** Leaves a party whose title the active kid's profile may not see, even if it was joined from an adult's profile. */
 export function KidPartyGuard() {
   const party = useWatchPartyStore();
   const { showDialog } = useDialog();

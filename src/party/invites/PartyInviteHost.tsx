@@ -31,7 +31,7 @@ function JoinRequest({ request }: { request: PartyJoinRequest }) {
   return <code.JoinRequestCard request={request} onDecide={(approve) => emitJoinDecision(request.userId, approve)} />;
 }
 
-/** Announces the result of the host's decision. An admitted guest has joined only once they are a participant. */
+/** Tells screen readers whether a guest was refused or has joined, which may be a while after being admitted. */
 function JoinDecision() {
   const text = useWatchParty(({ joinDecision, participants }) => {
     if (!joinDecision) return '';

@@ -62,7 +62,7 @@ export function WatchPartyLobbyScreen() {
             <View style={[shared.column, styles.column]}>
               <View style={[styles.part, isLow && styles.sideBySide]}>
                 {isLow ? (
-                  // Scrolls, since a friend's notice may not fit below the room code.
+                  // Scrolls, since a notice about a friend may not fit below the room code.
                   <ScrollView style={styles.part} contentContainerStyle={styles.head}>
                     <LobbyHeader media={media} onLeave={leave} />
                   </ScrollView>

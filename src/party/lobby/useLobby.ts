@@ -51,7 +51,10 @@ function useLobbyActivity(media: PartyMedia | null): void {
   }, [party, media]);
 }
 
-/** Returns the seconds until a timed start. Calls `onStart` at its end, or at once while the start gate is arming. */
+/**
+ * Returns the seconds until the film starts for everyone. Calls `onStart` when they are over, or at once if the members
+ * are already loading the film.
+ */
 function useLobbyCountdown(isShown: boolean, onStart: () => void): number | null {
   const party = useWatchPartyStore();
   const isArmed = useWatchParty(({ gate, hasLeftStart }) => gate.kind === 'arming' && !hasLeftStart);
@@ -86,7 +89,8 @@ export function useLobby() {
   const media = useKidVerdict(roomMedia) === 'allowed' ? roomMedia : null;
   const sources = useLobbySources(media);
   const isLeaving = useRef(false);
-  // Must be the first effect: if the members are already loading the film, a later effect opens it at once.
+  // Must run before the effects of `useLobbyCountdown`. If the members are already loading the film, those open it at
+  // once, and this one would then do nothing.
   useEffect(() => {
     if (isFocused && !isLeaving.current) party.getState().setPlace('lobby');
   }, [party, isFocused]);

@@ -7,8 +7,8 @@ export type StartGate =
   /** Members are still loading. */
   | { kind: 'arming'; position: number; pending: readonly string[]; armUntil: number | null; waitingTooLong: boolean }
   /**
-   * All start at `startAt`, on the backend's clock. `isReleased` is set once this device has started, maybe a little
-   * earlier.
+   * All start at `startAt`, on the backend's clock. `isReleased` is set once this device has started, which may be a
+   * little before `startAt`.
    */
   | { kind: 'starting'; startAt: number; position: number; reason: StartReason; isReleased: boolean };
 
@@ -38,7 +38,8 @@ export const isGateClosed = (gate: StartGate, serverNow: number): boolean =>
 export const listOf = <Item>(value: Item[] | undefined): Item[] => (Array.isArray(value) ? value : []);
 
 /**
- * Returns the gate after joining. The snapshot shows whether members still load, but never cancels an announced start.
+ * Returns the gate after joining or reconnecting, from the backend's data about the room. That may show that members
+ * still load, but never cancels an announced start.
  */
 export function gateAfterSnapshot(
   { arming, scheduledStart }: Pick<WatchPartyRoom, 'arming' | 'scheduledStart'>,

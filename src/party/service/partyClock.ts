@@ -4,7 +4,10 @@ import { CLOCK_RESYNC_MS, CLOCK_SAMPLES, type ClockSample, clockOffsetFromSample
 import type { Send } from './partySocket';
 
 const BURST_SPACING_MS = 250;
-/** Also keeps samples of earlier bursts, since a busy page may read all responses of one burst late. */
+/**
+ * The time is requested `CLOCK_SAMPLES` times in a row (a burst). Results of earlier bursts are kept too, since a busy
+ * page may read all responses of one burst late.
+ */
 const KEPT_SAMPLES = 3 * CLOCK_SAMPLES;
 
 /** The backend's time, as an offset from the monotonic clock, since the device's clock may be wrong or jump. */
@@ -34,7 +37,7 @@ export function createPartyClock(
   return {
     serverNow: () => monotonicNow() + offset,
     serverTimeAt: (monotonic: number) => monotonic + offset,
-    /** Sets a rough offset until the first sample arrives. */
+    /** Sets a rough offset on joining a room, for use until the first time request has been answered. */
     seed(serverTs: unknown): void {
       if (typeof serverTs === 'number' && samples.length === 0) offset = serverTs - monotonicNow();
     },

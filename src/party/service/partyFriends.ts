@@ -86,7 +86,7 @@ export function createPartyFriends({ clock, api, connection, emit, posterForOthe
   return {
     listeners,
     operations,
-    /** Called after a lost connection, with which the backend drops the activity. */
+    /** Called after a lost connection, since the backend forgets the activity when the connection ends. */
     resendActivity(): void {
       if (currentActivity) send('activity:update', currentActivity);
     },

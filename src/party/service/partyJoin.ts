@@ -80,7 +80,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
         if (roomCode() !== code && userIdBefore === myUserId()) send('room:leave', { code });
         reject(connectionError('Connection timeout'));
       });
-      // Handled synchronously, since the events after the response need the room.
+      // `readJoinResponse` is called here, not after an `await`: it enters the room, which the next events need.
       send('room:join', { code, caps: ['v3'], ...(takesSeat && { takesSeat }) }, (response) => {
         if (isLate || userIdBefore !== myUserId()) return;
         cancel();
@@ -136,7 +136,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
       send('room:leave');
     },
 
-    /** Called after a lost connection, with which the backend withdraws the request. */
+    /** Asks to join again after a lost connection, since the backend withdraws the request when the connection ends. */
     repeatPendingJoin(): void {
       const code = pendingJoinCode;
       if (!code) return;

@@ -31,7 +31,7 @@ export function createHostSourcePublisher(send: (source: PartySource) => void) {
       return next;
     },
 
-    /** Sends nothing, since the media change contains the source. */
+    /** Sends nothing, since the `room:media_change` message contains the source. */
     recordMediaChange: record,
 
     /** Returns null if nothing has changed. */

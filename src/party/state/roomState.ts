@@ -84,8 +84,8 @@ export function withSettings(settings: PartySettings, changed: Partial<PartySett
 }
 
 /**
- * Position at which the film can be joined. Null before its start and after its end. It runs on while its host is
- * offline.
+ * Position at which the film can be joined. Null before its start and after its end. While the host is offline, the
+ * film counts as running on.
  */
 export function positionInProgress(state: PartyPlaybackState | null, source: PartySource | null, serverNow: number) {
   if (typeof state?.position !== 'number' || (state.paused !== false && state.position <= 0)) return null;
@@ -93,7 +93,7 @@ export function positionInProgress(state: PartyPlaybackState | null, source: Par
   return isFilmOver(position, source?.durationSec) ? null : position;
 }
 
-/** A new join starts in the lobby. After a lost connection, the user stays in place. */
+/** The room's state after joining, which puts the user in the lobby. After a lost connection, their place stays. */
 export function joinedRoom({ gate }: RoomState, room: JoinedRoom, serverNow: number): Partial<RoomState> {
   const joinedInProgressAt = positionInProgress(room.state, room.source, serverNow);
   return {

@@ -4,7 +4,7 @@ import type { EngineName } from '#/playback/session/playerSession';
 
 const START_LATENCY_DEFAULT_MS = { exo: 120, mpv: 200 };
 export const START_LATENCY_MAX_MS = 600;
-/** Same default as for a start after a pause, since the engines start equally fast after a seek. */
+/** Until a start after a seek has been measured, it is expected to take as long as one after a pause. */
 const START_LATENCY_AFTER_SEEK_DEFAULT_MS = START_LATENCY_DEFAULT_MS;
 const START_LATENCY_AFTER_SEEK_MAX_MS = 2500;
 export const SEEK_LATENCY_DEFAULT_MS = 300;
@@ -63,7 +63,7 @@ export const startKind = (info: { seekedSincePlay: boolean; releaseSeeks: boolea
 export const startLatencyFor = (pair: StartLatencyPair, kind: StartKind): LatencyEstimator =>
   kind === 'after_seek' ? pair.afterSeek : pair.fromPause;
 
-/** Returns how long playback took to start after a command, or null until two ticks show steady playback. */
+/** Returns how long playback took to start after a command. Null until two progress reports show steady playback. */
 export function steadyLatencyMs(measure: {
   commandAt: number;
   fromPosition: number;
@@ -84,8 +84,8 @@ export function steadyLatencyMs(measure: {
 }
 
 /**
- * Tracks whether the user has seeked since the film last played, since the next start then takes longer. A small
- * advance right after a pause doesn't count.
+ * Tracks whether the user has seeked since the film last played, since the next start may then take longer. A small
+ * advance right after a pause doesn't count as a seek.
  */
 export function createSeekSincePlayTracker() {
   let seeked = false;

@@ -13,7 +13,7 @@ const MOVE_SEC = 0.05;
 const MOVE_GAP_MS = 750;
 const ADVANCING_MS = 1000;
 
-/** Detects a frozen picture while the engine reports that it is playing. */
+/** What `stepStuck` remembers to detect that the film doesn't advance, although the engine reports that it plays. */
 interface StuckState {
   anchorPos: number;
   anchorAt: number;
@@ -71,7 +71,7 @@ export function shouldReportStall(info: {
   return notBefore === null || now >= notBefore;
 }
 
-/** Limits how far a stall rewinds the room. */
+/** Position to report with a stall. The room resumes there, so it is at most a second behind the room's position. */
 export const stallReportPosition = (own: number, room: number | null): number =>
   room === null || !Number.isFinite(room) ? own : Math.max(own, room - STALL_RESUME_MAX_REWIND_SEC);
 

@@ -12,8 +12,8 @@ export interface ClockSample {
 }
 
 /**
- * Returns the offset of the backend's clock from the monotonic one. Uses the fastest sample and assumes that the
- * backend responded halfway.
+ * Returns the offset of the backend's clock from the monotonic one. Uses the request that was answered fastest, and
+ * assumes that the backend read its clock halfway between `send` and `recv`.
  */
 export function clockOffsetFromSamples(samples: readonly ClockSample[]): number | null {
   let offset: number | null = null;
@@ -27,7 +27,7 @@ export function clockOffsetFromSamples(samples: readonly ClockSample[]): number 
   return offset;
 }
 
-/** Extrapolates the host's current position from its last sample. */
+/** Estimates the host's current position from the last one that the host sent, at `sampleTs`. */
 export function hostTargetNow(report: {
   position: number;
   sampleTs: number | undefined;
