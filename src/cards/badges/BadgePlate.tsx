@@ -51,7 +51,7 @@ export interface BlurSource {
   strength?: number;
 }
 
-/** URLs whose blurred copy has loaded before. Rendering them again skips the queue. */
+/** URLs whose blurred copy has loaded before. Their badges are blurred at once, without waiting for `requestFrost`. */
 const blurred = new Set<string>();
 const MOST_BLURRED = 600;
 

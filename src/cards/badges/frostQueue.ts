@@ -11,7 +11,7 @@ interface FrostEnvironment {
 
 /**
  * Creates a queue that lets badges blur their background: first come, first served, a few per frame and only while the
- * app is idle. On a slow device, badges thus stay flat during a long scroll.
+ * app is idle. On a slow device, badges that appear during a long scroll are thus not blurred until it ends.
  */
 export function createFrostQueue({ whenIdle, onNextFrame }: FrostEnvironment): (grant: () => void) => Unsubscribe {
   const pending = new Set<() => void>();

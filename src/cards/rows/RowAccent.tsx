@@ -12,6 +12,6 @@ export default function RowAccent() {
 
 const styles = StyleSheet.create({
   bar: { width: 3, height: 16, marginEnd: 8, borderRadius: radius.full },
-  // Wider, so that the stripes are visible. The smaller margin keeps the heading in place.
+  // Wider, so that the candy cane's stripes are visible. The smaller margin keeps the heading in place.
   festive: { width: 4, marginEnd: 7, overflow: 'hidden' },
 });

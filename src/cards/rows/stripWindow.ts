@@ -31,7 +31,7 @@ export function stripView(offset: number, geometry: StripGeometry): StripView {
   const placeAt = (x: number) => (x - edgePadding) / (cardWidth + gap);
   const end = Math.min(count, Math.ceil(placeAt(offset + width * (1 + AHEAD))));
   const first = Math.max(0, Math.min(end - 1, Math.floor(placeAt(offset - width * AHEAD))));
-  // The padding after the last card doesn't count as more to scroll to. The tolerance is for fractional scroll offsets.
+  // False if only the padding after the last card is cut off. The tolerance is for fractional scroll offsets.
   const after = offset + width < stripLength(geometry) - edgePadding - 1;
   return { first, end, before: offset > 1, after };
 }
