@@ -160,7 +160,7 @@ test('the end of a row loads a few more pages, but not while Home is hidden', as
   // Empty rows aren't shown, so they don't load more.
   expect(pages.requested).toEqual([]);
 
-  // Called twice before the response.
+  // A second call before the response must not request the pages again.
   void home.loadMore('series');
   await home.loadMore('series');
   await settled();

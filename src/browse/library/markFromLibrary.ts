@@ -14,7 +14,7 @@ interface SeriesMarkServices {
   loadEpisodes(imdbId: string): Promise<Episodes>;
 }
 
-/** The series' episodes that are marked as watched. These are all that unmarking needs, so it works without add-ons. */
+/** The series' episodes in the history or with a mark. Unmarking needs no others, so it works without add-ons. */
 function seenEpisodes(imdbId: string, { history, watchedIndex }: LibraryState): Episodes {
   const rows = [...idsOfIndex(watchedIndex), ...history].filter((row) => row.imdbId === imdbId);
   const episodes = rows.map(({ season, episode }) => ({ season: season ?? undefined, episode: episode ?? undefined }));

@@ -82,7 +82,7 @@ function moveRing({ position, dragging, animating }: Ring, target: number, durat
   );
 }
 
-/** The active slide, and for a while the previous one (`trail`). */
+/** The active slide, and the previous one (`trail`) until it has faded out. */
 function useShownSlides(ring: Ring, count: number) {
   const { position, dragging } = ring;
   const [shown, setShown] = useState<{ active: number; trail: number | null }>({ active: 0, trail: null });
