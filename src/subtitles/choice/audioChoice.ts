@@ -9,7 +9,7 @@ export interface AudioChoice {
   /** Chosen by the user, now or in the title's last playback. */
   byViewer: boolean;
   saved: string | null;
-  /** What to look for in the next list of tracks. */
+  /** What to look for in the next list of tracks: the saved track, or one in the preferred language. */
   pending: 'restore' | 'language' | null;
 }
 

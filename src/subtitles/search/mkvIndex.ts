@@ -45,7 +45,7 @@ export function findMkvTimecodeScale(head: Uint8Array, segment: EbmlElement): nu
       if (element.id === MKV_ID.info) return childUint(head, element, MKV_ID.timecodeScale) || USUAL_SCALE;
     }
   } catch {
-    // The head ends within an element. Nearly every file has the default scale.
+    // `head` ends before the scale. Nearly every file has the default one.
   }
   return USUAL_SCALE;
 }
