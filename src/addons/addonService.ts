@@ -28,7 +28,7 @@ interface AddonServiceServices extends StreamQueryServices {
 export function createAddonService({ storage, http, ...reporting }: AddonServiceServices) {
   const limits = { timeoutMs: MANIFEST_TIMEOUT_MS, maxBytes: MAX_MANIFEST_BYTES };
 
-  /** Whether the device is offline or behind a captive portal, judged by a request to the public add-on. */
+  /** Whether the device is offline or behind a captive portal, judged by a request to the public metadata add-on. */
   async function isNetworkClosed(): Promise<boolean> {
     try {
       return typeof (await http(`${CINEMETA_BASE_URL}/manifest.json`, limits)).data === 'string';

@@ -22,7 +22,7 @@ export interface ManifestCatalog {
   id: string;
   name?: string | undefined;
   extra?: ManifestExtra[];
-  /** Older forms of `extra`: supported names, required names, and the options of "genre". */
+  /** Older forms of `extra`: the supported parameters, the required ones, and the options of "genre". */
   extraSupported?: string[];
   extraRequired?: string[];
   genres?: string[];
@@ -61,7 +61,7 @@ export interface InstalledAddon {
   disabledCapabilities?: string[];
 }
 
-/** In seconds, unchecked. */
+/** How long a response may be cached, in seconds. Sent by the add-on, and not checked yet. */
 export interface CacheHints {
   cacheMaxAge?: unknown;
   staleRevalidate?: unknown;

@@ -66,7 +66,7 @@ const BEHAVIOURS: Record<string, RequestListener> = {
 
 let host: string;
 let service: AddonService;
-/** The public add-on's key in `BEHAVIOURS`. */
+/** How the public metadata add-on behaves: a key of `BEHAVIOURS`. */
 let publicBehaviour = 'good';
 const reportFailure = vi.fn();
 const wait = setTimeout;

@@ -35,7 +35,7 @@ export function createHintedCache<Value>(capacity = Number.POSITIVE_INFINITY) {
   }
 
   return {
-    /** Returns null if there is nothing. Throws if the load fails, unless the stale entry may still be served. */
+    /** Returns null if `request` finds nothing, and throws if it fails, unless a stale entry may still be served. */
     async get(key: string, request: () => Promise<Loaded<Value>>): Promise<Value | null> {
       const cached = entries.get(key);
       // If the device's clock was set back, the entry's age is unknown.
@@ -60,7 +60,7 @@ export function createHintedCache<Value>(capacity = Number.POSITIVE_INFINITY) {
       }
     },
     peek: (key: string): Value | undefined => entries.get(key)?.value,
-    /** Loads that are running continue. */
+    /** Running requests continue. Their results are cached unless there is a newer entry by then. */
     clear(): void {
       entries = new Map();
       share = createSingleFlight();

@@ -8,7 +8,7 @@ function catalogTitleKey(title: string): string {
   return words.filter((word) => word && !STOP_WORDS.includes(word)).join(' ');
 }
 
-/** The row to show when the user switches to another type. */
+/** The row to show when the user switches to another type: the one most similar to the current row. */
 export function carryCatalogToType(
   rows: readonly CatalogRow[],
   current: CatalogRow | null | undefined,
@@ -70,7 +70,7 @@ function joinCatalogPages(read: CatalogPage, page: CatalogPage): CatalogPage {
   };
 }
 
-/** Fills a row, and most of a phone's screen. */
+/** Enough new titles to fill a row, or most of a phone's screen. */
 const ENOUGH_TITLES = 12;
 const MOST_PAGES = 5;
 

@@ -19,7 +19,7 @@ const DEFAULT_TTL = 600;
 const SEARCH_POLICY = { ttl: 300, staleRevalidate: 0, staleError: 0 };
 const NOT_KEPT = { ...SEARCH_POLICY, ttl: 0 };
 const LOOK_UPS_AT_A_TIME = 6;
-/** A kid's list leaves out titles whose look-up takes longer. */
+/** On a kid's profile, titles are left out if it takes longer to look up whether they are suitable. */
 const LOOK_UPS_END_AFTER_MS = 10_000;
 
 const rowsOf = (addons: readonly InstalledAddon[], allowed: readonly string[]): CatalogRow[] =>
@@ -42,7 +42,7 @@ type OnRow = (rowKey: string, read: CatalogPage, isDone: boolean) => void;
 /** The titles that the active profile may see. */
 interface AllowedTitles {
   items: CatalogItem[];
-  /** Whether some titles were left out because their look-up failed. */
+  /** Whether titles were left out only because their look-up failed or took too long. */
   isUnsure: boolean;
 }
 
@@ -166,7 +166,7 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
         onRow(row.key, start, false);
       }
     } catch (error) {
-      // Keeps the pages that have loaded.
+      // If a later page fails, the row shows the pages before it.
       if (start === NOTHING_READ) throw error;
     }
     onRow(row.key, start, true);
@@ -223,7 +223,7 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
 
     /**
      * Calls `onPartial` with the ranked results so far after each catalogue that has any. Throws
-     * `UnansweredSearchError`.
+     * `UnansweredSearchError` if nothing was found and some add-ons failed.
      */
     async searchCatalogs(
       query: string,

@@ -6,7 +6,7 @@ import { uriComponent } from '../protocol/addonAddress';
 
 const SUPPORTED_CATALOG_EXTRAS: readonly string[] = ['search', 'genre', 'skip'];
 
-/** Merges the three forms in which add-ons declare extras. */
+/** Merges the three forms in which add-ons declare extras, which are the parameters of catalogue requests. */
 export function normalizeCatalogExtras(catalog: ManifestCatalog): CatalogExtra[] {
   const extras = new Map<string, CatalogExtra>();
   const declared: readonly unknown[] = Array.isArray(catalog.extra) ? catalog.extra : [];
@@ -57,7 +57,7 @@ export function catalogRowTitle(type: string, { name, id }: Pick<ManifestCatalog
   return !isFilmOrSeries || NAMES_ITS_TYPE.test(title) ? title : t('{name} {type}', { name: title, type: kind });
 }
 
-/** Leaves out catalogues that require extras which the screen can't fill in. `allowed` lists those that it can. */
+/** `allowed` lists the request parameters that the screen can provide. Leaves out catalogues that require others. */
 export function buildCatalogRows(
   entries: readonly AddonCatalogEntry[],
   allowed: readonly string[] = ['skip'],
@@ -93,7 +93,7 @@ export function buildCatalogRows(
 export const presentRowIds = (ids: readonly string[], rows: readonly CatalogRow[]): string[] =>
   ids.map((id) => rows.find(({ earlierKeys }) => earlierKeys.includes(id))?.key ?? id);
 
-/** Add-ons whose name is shown on their rows: none if there is only one, and never the public one. */
+/** Add-ons whose name is shown on their rows: none if there is only one, and never the public metadata add-on. */
 export function catalogAddonLabelIds(rows: readonly { addonId: string }[]): Set<string> {
   const ids = new Set(rows.map(({ addonId }) => addonId));
   if (ids.size < 2) return new Set();

@@ -218,7 +218,7 @@ function startRows(
   give: (id: string, extras: Record<string, unknown>) => Promise<CatalogResponse> | CatalogResponse,
 ) {
   const asked: string[] = [];
-  /** `blocks` has the look-up's result by title id. Other titles are unknown to all add-ons. */
+  /** `blocks` tells by title id whether a title is blocked for kids. Other titles are unknown to all add-ons. */
   const world = { isKid: false, isSending: false, blocks: {} as Record<string, KidBlock> };
   const fetchCatalogResponse = async (_: string, __: string, id: string, extras: object = {}) => {
     asked.push(

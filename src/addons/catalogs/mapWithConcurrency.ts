@@ -1,12 +1,12 @@
-/** A task that gets no data for this long frees its slot. */
+/** A task that gets no data for this long no longer counts towards the limit, so that another one can start. */
 const TIMEOUT_MS = 1000;
-/** Timeout while data is arriving, when the network is probably slow. */
+/** Replaces `TIMEOUT_MS` while data is arriving, since the network is then probably slow. */
 const SENDING_TIMEOUT_MS = 10_000;
-/** More requests at once would only slow each other down. */
+/** Limit until the network is known to be fast. On a slow one, more requests would only slow each other down. */
 const SLOW_NETWORK_LIMIT = 2;
 
 interface Turns<Item> {
-  /** Groups items, for instance by add-on. Owners get equal numbers of slots. */
+  /** Returns what the item belongs to, such as its add-on. The running tasks are spread evenly among these owners. */
   ownerOf(item: Item): string;
   /** Whether data for one of the owner's tasks is arriving right now. */
   isSending(owner: string): boolean;
@@ -20,8 +20,8 @@ const WITHOUT_TURNS: Turns<unknown> = { ownerOf: () => '', isSending: () => fals
  * Runs a task for every item, `limit` at a time, and counts the failures.
  *
  * With `turns`, only two tasks start at first. The others follow unless the network turns out to be slow. A task
- * without a response frees its slot, and its owner gets no further task until it responds. No owner ever has more than
- * `limit` tasks running.
+ * without a response stops counting towards the limit, and its owner gets no further task until it responds. No owner
+ * ever has more than `limit` tasks running.
  */
 export function mapWithConcurrency<Item>(
   items: readonly Item[],

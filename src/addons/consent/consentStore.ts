@@ -6,9 +6,9 @@ import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import type { TrackingConsentService } from './trackingConsent';
 
 interface ConsentState {
-  /** Sync ids of the add-ons that have consent. Null while unknown. */
+  /** The add-ons that may receive what the user watches, by `addonSyncId`. Null while unknown. */
   known: ReadonlySet<string> | null;
-  /** The add-on whose switch is being saved. */
+  /** The add-on for which the user's choice is being saved. */
   saving: string | null;
   /** The add-on that the consent dialog is open for. */
   pending: { manifestUrl: string; manifest: AddonManifest } | null;
@@ -83,7 +83,7 @@ export function createConsentStore(services: ConsentStoreServices) {
         const addon = await services.installAddon(pending.manifestUrl, pending.manifest);
         onInstalled(addon);
         store.setState({ pending: null });
-        // If this fails, the add-on stays installed, and its switch is off.
+        // If this fails, the add-on stays installed, but doesn't receive what the user watches.
         await save(addonSyncId(addon), true).catch(() =>
           showMessage(
             t('Installed'),

@@ -28,7 +28,7 @@ function sorted(value: unknown): unknown {
   );
 }
 
-/** What an add-on does, as JSON. Ignores its name, description and logo. */
+/** A text that changes when an update changes what the add-on does, and not just its name, description or logo. */
 function fingerprint({ behaviorHints, catalogs, idPrefixes, resources, types }: AddonManifest): string {
   const offered = (catalogs ?? []).map(({ extra, id, name, type }) => ({
     extra: (extra ?? []).map((one) => one.name ?? null),

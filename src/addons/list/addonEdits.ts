@@ -23,8 +23,8 @@ export type AddonEdit =
 type PutEdit = Extract<AddonEdit, { manifestUrl: string }>;
 
 /**
- * Replaces the add-on with the same URL, or else the same id, and keeps its position and switches. The add-on gets the
- * manifest's id unless another one has it.
+ * Replaces the add-on with the same URL, or else the same id. Keeps its position, and what the user has switched off.
+ * The add-on gets the manifest's id unless another one has it.
  */
 function put(list: readonly InstalledAddon[], { kind, manifestUrl, manifest: given, at }: PutEdit): InstalledAddon[] {
   const key = addonUrlKey(manifestUrl);

@@ -28,11 +28,11 @@ export function createAddonSeeding(service: AddonService, list: ShownList, edit:
     /** Reinstalls missing default add-ons, except those that the user removed. */
     async reinstallMissing(removedIds: readonly string[]): Promise<void> {
       const lost = missingSeeds().filter(({ id }) => !removedIds.includes(id));
-      // Rejects only if the account has changed. Then nothing is left to do.
+      // Rejects only if the user has signed in or out meanwhile, which makes the installation pointless.
       await installSeeds(lost, 'Self-heal').catch(() => {});
     },
 
-    /** Guests who removed all add-ons have a list too: an empty one. */
+    /** Installs the default add-ons for a guest without a list. A guest who removed all add-ons has an empty list. */
     seedGuest(): void {
       if (service.hasList()) return;
       service.saveInstalledAddons(service.buildDefaultAddons());

@@ -204,7 +204,7 @@ test('an edit during a sync is kept, on the device and in the account', async ()
   expect(ids()).toEqual(['b']);
   await settle();
   world.latency = () => 3000;
-  // Requested before the edit, with a response after the edit was synced.
+  // This request is sent before the edit, but its response arrives after the edit was synced.
   void state().pullAddons();
   await vi.advanceTimersByTimeAsync(100);
   world.latency = () => 10;

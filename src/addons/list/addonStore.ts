@@ -87,7 +87,7 @@ export function createAddonStore(services: AddonStoreServices) {
     });
   }
 
-  /** Fetches unreadable manifests again, once per run. */
+  /** Fetches unreadable manifests again, once until the app restarts. */
   async function repair(): Promise<void> {
     hasTriedRepair = true;
     const isSameAccount = watchAccount();

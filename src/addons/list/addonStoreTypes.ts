@@ -12,7 +12,7 @@ type QueryAllStreams = AddonService['queryAllStreams'];
 type QueryArguments = Parameters<QueryAllStreams> extends [unknown, ...infer Rest] ? Rest : never;
 
 export interface AddonsState {
-  /** In the user's order, with the account's switches. */
+  /** In the user's order. Includes add-ons that are switched off. */
   addons: InstalledAddon[];
   /** `addons`, without those that the active profile switched off. */
   activeAddons: InstalledAddon[];

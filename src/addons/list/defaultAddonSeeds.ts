@@ -77,7 +77,7 @@ export const DEFAULT_ADDON_SEEDS: readonly AddonSeed[] = [
       name: 'Cinemeta',
       description: 'Metadata and discovery provider for movies and series.',
       logo: launchSetting('CINEMETA_LOGO_URL'),
-      // Another metadata add-on in the launch settings may have streams as well.
+      // The launch settings can replace the public add-on with another one, which may have streams as well.
       resources: launchSetting('CINEMETA_RESOURCES')?.split(' ') ?? ['catalog', 'meta'],
       types: ['movie', 'series'],
       catalogs,
@@ -103,15 +103,15 @@ export const DEFAULT_ADDON_SEEDS: readonly AddonSeed[] = [
 ];
 
 /**
- * The metadata add-on from the launch settings, if its catalogues are unknown. Those of the public one and of the
- * samples are known.
+ * The metadata add-on from the launch settings, if its manifest has to be fetched because its catalogues are unknown.
+ * Those of the public add-on and of the one in `samples` are known.
  */
 export const UNKNOWN_SEED =
   launchSetting('CINEMETA_BASE_URL') && !launchSetting('CINEMETA_RESOURCES') ? DEFAULT_ADDON_SEEDS[0] : undefined;
 
 /**
- * Lists of earlier versions have no `seededAs`. There, the seed's description shows that the manifest was never
- * fetched.
+ * Returns the seed that a default add-on was installed from, or undefined for any other add-on. Lists of earlier
+ * versions have no `seededAs`, so there an add-on is recognized by the seed's id and description.
  */
 export const seedOf = ({ id, manifest }: InstalledAddon): AddonSeed | undefined =>
   DEFAULT_ADDON_SEEDS.find(

@@ -93,7 +93,7 @@ export function createInstalledAddons(
     /** Removes the oldest edits. */
     forgetUnsentEdits: (count: number) => setUnsentEdits(getUnsentEdits().slice(count)),
 
-    /** The list with the active profile's switches. */
+    /** The list, in which add-ons that the active profile switched off are disabled. */
     getActiveAddons(): InstalledAddon[] {
       const ids = readActiveSettings(storage)?.disabledAddonIds;
       return withProfileSwitches(getInstalledAddons(), Array.isArray(ids) ? ids : []);

@@ -71,7 +71,7 @@ export function createMetaRequest(http: AddonHttp) {
         queue: `${baseUrl} meta`,
         signal,
       });
-      // Such as the login page of a captive portal.
+      // Text instead of JSON may be the login page of a captive portal, and doesn't mean that the title is unknown.
       if (typeof data === 'string') throw new AddonRequestFailure('no_json', undefined);
       const meta = isRecord(data) ? readMeta(data.meta) : null;
       if (!meta || isAnotherTitle(id, meta.id)) return null;

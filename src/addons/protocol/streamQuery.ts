@@ -23,7 +23,7 @@ import { ADDON_SLOW_MS, MAX_RESPONSE_BYTES, STREAMS_RETRY_DELAYS_MS, STREAMS_TIM
 
 const STAGE = 'stream_query';
 
-/** Failures that took long aren't retried. */
+/** Failures that took long aren't retried, since the next attempt would probably take as long. */
 const isTransientStreamError = (error: unknown, attemptMs: number): boolean =>
   error instanceof AddonRequestFailure && error.isTransient && attemptMs < ADDON_SLOW_MS;
 

@@ -28,7 +28,7 @@ interface AddonRowProps {
   onToggleEnabled: (id: string, isOn: boolean) => void;
   onToggleCapability: (id: string, capability: string) => void;
   onToggleProfile: (item: InstalledAddon, isOn: boolean) => void;
-  /** `button` is the pressed element. */
+  /** `button` is the pressed element, which the screen keeps in place while the row moves. */
   onMove: (id: string, step: -1 | 1, button: unknown) => void;
   onConfigure: (item: InstalledAddon) => void;
   onUpdate: (item: InstalledAddon) => void;

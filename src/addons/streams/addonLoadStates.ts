@@ -10,7 +10,7 @@ export interface AddonLoadState {
   name: string;
   logo: string | null;
   state: LoadStateName;
-  /** Number of its listed streams. 0 unless `state` is "ready". */
+  /** Number of the add-on's streams in the list. 0 unless `state` is "ready". */
   count: number;
 }
 

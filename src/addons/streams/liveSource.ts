@@ -28,6 +28,6 @@ export function liveVerdict({
 export const shouldOfferGoLive = (isLive: boolean, behindSec: number): boolean =>
   isLive && behindSec > GO_LIVE_THRESHOLD_SEC;
 
-/** The distance to the live edge only grows while playback stands still. */
+/** Returns how far playback is behind the live broadcast. The distance only grows while playback stands still. */
 export const nextLiveBehindSec = (behindSec: number, advancing: boolean, elapsedSec: number): number =>
   !advancing && Number.isFinite(elapsedSec) && elapsedSec > 0 ? behindSec + elapsedSec : behindSec;

@@ -78,7 +78,7 @@ const firstHit = <Value>(table: Table<Value>, text: string): Value | undefined =
 
 /** A frame rate may follow, as in "1080p50". */
 const lines = (height: number) => `${height}[PI](?:\\d\\d)?`;
-/** Only the width counts, since black bars are often cropped. */
+/** Matches sizes such as "3840x1600" by their width, since the height is lower if black bars were cropped. */
 const across = (width: number) => `${width} ?[X×] ?\\d{3,4}`;
 
 const RESOLUTIONS = [
@@ -139,7 +139,7 @@ const AUDIO_FORMATS = [
   ['Opus', audioTokens('OPUS')],
 ] as const;
 
-/** The dot may only be missing right after a format's name. */
+/** Matches a channel layout such as "5.1". "5 1" only counts right after a format's name. */
 const layout = (front: number, bass: number) =>
   new RegExp(
     `(?<!\\d)${front}\\.${bass}(?!\\d)|(?<=(?:DDPA?|DD|AC3|AAC|DTS|HD|MA|FLAC|ATMOS) ?)${front} ${bass}(?!\\d)`,

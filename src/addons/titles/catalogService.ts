@@ -159,7 +159,7 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     return typeof found === 'boolean' ? found : undefined;
   }
 
-  /** Adds the public add-on's record if the first one has no genres in English. */
+  /** Also returns the public metadata add-on's record if the first add-on's has no genres in English. */
   async function recordsFor(type: string, id: string): Promise<AddonMeta[] | null> {
     const meta = await metaFor(type, id);
     if (!meta) return null;
@@ -226,11 +226,11 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     getMetadata: (type: string, id: string): Promise<AddonMeta | null> =>
       getMetadataOrThrow(type, id).catch(() => null),
 
-    /** Always false unless the active profile is a kid's. */
+    /** Looks up whether the title is blocked for kids. Always false unless the active profile is a kid's. */
     findKidBlock,
 
     /**
-     * For any profile, and for long lists: earlier results are reused, while `findKidBlock` always looks the title up.
+     * Like `findKidBlock`, but for any profile. Reuses earlier results, since it is called for every title of a list.
      */
     findKidBlockOnce: async (type: string, id: string): Promise<KidBlock> =>
       foundBlock(type, id) ?? lookUpKidBlock(type, id),

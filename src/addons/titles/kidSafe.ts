@@ -59,7 +59,7 @@ function isHarmlessGenre(genre: string): boolean {
 
 type GenreChoice = Pick<CatalogRow, 'type' | 'genreOptions'>;
 
-/** Whether the catalogue has real genres. Some have none, or use years. These are loaded completely, then filtered. */
+/** False for catalogues that have no genres, or years in their place. They are loaded completely, then filtered. */
 const namesGenres = ({ type, genreOptions }: GenreChoice): boolean =>
   isMovieOrSeriesType(type) && genreOptions.length > 0 && !isYearGenreCatalog({ genreOptions });
 
