@@ -7,7 +7,7 @@ import { mediaServerRegistry } from './registry/mediaServerRegistry';
 
 const RETRY_MS = 30_000;
 
-/** Without `entryId`, for all servers. */
+/** Sends watched marks that haven't reached their server yet. Without `entryId`, for all servers. */
 function sendQueuedMarks(entryId?: string): void {
   const { profileId, entries } = activeMediaServers();
   for (const entry of entries) {

@@ -7,7 +7,7 @@ import { type MarkedTitle, onTitleMarked } from '#/library/libraryEvents';
 const loadWork = () => import('./LinkedServersWork');
 
 function sendMark(title: MarkedTitle, watched: boolean): void {
-  // Read synchronously, since the mark belongs to the profile that set it.
+  // Read before the import, since the mark belongs to the profile that is active now.
   const servers = activeMediaServers();
   if (servers.entries.length === 0) return;
   void import('./marks/watchedSync').then(({ watchedSync }) =>

@@ -105,7 +105,7 @@ export class MediaServerClient extends ServerLibrary {
       playSessionId: serverText(response.PlaySessionId) || null,
       sources: sources.map((source) => ({
         ...readMediaSource(source, itemId, this),
-        // Some servers still offer the file itself.
+        // Even if a conversion is requested, some servers also offer the unconverted file.
         ...(options.forceTranscode && { supportsDirectPlay: false }),
       })),
       errorCode: serverText(response.ErrorCode) || null,

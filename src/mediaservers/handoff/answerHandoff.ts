@@ -4,7 +4,7 @@ import { mediaServerRegistry } from '../registry/mediaServerRegistry';
 import type { HandoffRequest } from './handoffText';
 import { mediaServerHandoff } from './mediaServerHandoff';
 
-/** Signs the requesting device in with this device's sign-in. Returns false on failure, which is reported. */
+/** Signs the requesting device in with this device's sign-in. On failure, sends an error report and returns false. */
 export async function approveFromHere(
   profileId: string | null,
   entry: MediaServerEntry,

@@ -18,7 +18,7 @@ export interface OwnHandoff {
   keyId?: string | undefined;
 }
 
-/** Thrown if the backend doesn't support hand-offs. */
+/** Thrown if the backend can't pass sign-in requests between devices. */
 export class HandoffRouteMissing extends Error {
   override name = 'HandoffRouteMissing';
   override message = 'handoff route missing';

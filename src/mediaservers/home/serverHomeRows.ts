@@ -21,7 +21,7 @@ import { mediaServerHomeRowIds, SERVER_CONTINUE_ROW_ID } from './serverRowIds';
 
 const ROW_LENGTH = 18;
 const RETRY_MS = 30_000;
-/** Temporary states, in which a server is retried. */
+/** Temporary failures. A server in one of these states is requested again later. */
 const AWAY: readonly MediaServerStatus[] = ['OFFLINE', 'STARTING'];
 const LIBRARY_ROWS = [
   { row: 'movies', collectionType: 'movies', itemType: 'Movie', type: 'movie' },

@@ -33,7 +33,7 @@ const OUTCOMES: Partial<Record<MediaServerStatus, Outcome>> = {
  * survive a reload. A server gets its marks one after the other, so that the last mark of a title wins.
  */
 export function createWatchedSync({ storage, clientFor, matchOnServer, now }: WatchedSyncServices) {
-  /** Keyed by profile and entry. */
+  /** Transfers in progress, keyed by profile and server. */
   const flushes = new Map<string, Promise<void>>();
   const keyOf = (profileId: string | null) => `media_server_watch_queue_v1_${profileId || 'guest'}`;
   const read = (profileId: string | null) => readWatchQueue(storage.getJSON(keyOf(profileId)));

@@ -16,7 +16,7 @@ import { DIRECT_PLAY_PROFILE } from '../client/deviceProfile';
 import { createMediaServerRegistry } from '../registry/mediaServerRegistry';
 import { optionsOfItem } from './serverSources';
 
-// Settings of a server's owner, tested with a sample server that behaves like the real ones.
+// Tests how the app copes with settings that a server's owner may choose. The sample server behaves like the real ones.
 
 const folder = mkdtempSync(join(tmpdir(), 'kinzo-server-settings-'));
 const servers = await startSampleServers({ films: createFilmStore({ folder, pictures: PICTURES }) });

@@ -36,7 +36,8 @@ export async function discoverServers(): Promise<DiscoveredServer[]> {
 }
 
 /**
- * Asks a server for its other addresses. Stores the local ones, and returns the one for away. Returns null on failure.
+ * Asks a server for its other addresses. Stores the local ones, and returns as `away` the one that works outside the
+ * home network. It is null if the server has none or doesn't respond.
  */
 export async function learnServerAddresses({
   id,

@@ -118,7 +118,7 @@ export function createMediaServerRegistry(services: RegistryServices) {
           // Ignores late responses to an earlier sign-in, and errors that concern a single request.
           if (clients.get(entry.id) !== own || status === 'NOT_FOUND' || status === 'ERROR') return;
           if (status === 'OFFLINE') addresses.forget(entry.id, base);
-          // Allows an announcement as soon as the server is back, so that queued marks are sent at once.
+          // Lets `subscribeServerOnline` emit as soon as the server is back, so that queued marks are sent at once.
           if (status === 'OFFLINE' || status === 'STARTING') announcedAt.delete(entry.id);
           if (status === 'AUTH_REQUIRED') void deleteMediaServerSecret(profileId, entry.id, true);
           setStatus(entry.id, status);

@@ -32,7 +32,10 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
     response.status === 200 && serverText(asRecord(parseBody(response)).Id) === entry.serverId;
 
   return {
-    /** Returns the first address that responds: home, away or learned. Defaults to the home address. */
+    /**
+     * Returns the first address that responds: the home address, the one for outside the home network, or one that the
+     * server has reported. If none responds, returns the home address.
+     */
     async choose(entry: MediaServerEntry): Promise<string> {
       const candidates = distinctAddresses([entry.address, entry.awayAddress, ...alternatesOf(entry.id)]);
       const lastChosen = chosen.get(entry.id);
@@ -46,7 +49,7 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
       };
       let reached: string | null = null;
       for (const base of candidates) reached ??= await respondsAt(base, PROBE_MS).catch(() => null);
-      // Tries again with a longer timeout, since defaulting to the home address is useless away from home.
+      // Tries again with a longer timeout, since the home address, which is the default, only works at home.
       reached ??= await Promise.any(candidates.map((base) => respondsAt(base, SLOW_PROBE_MS))).catch(() => null);
       if (reached) chosen.set(entry.id, reached);
       return reached ?? entry.address;

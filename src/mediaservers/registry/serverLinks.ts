@@ -10,7 +10,7 @@ import type { MediaServerRegistry } from './mediaServerRegistry';
 interface EntryPatch {
   enabled?: boolean;
   hiddenViews?: string[];
-  /** An empty string removes it. */
+  /** The address for outside the home network. An empty string removes it. */
   awayAddress?: string;
 }
 

@@ -21,7 +21,7 @@ async function checkAwayAddress(text: string, entry: MediaServerEntry): Promise<
   return found.serverId && found.serverId !== entry.serverId ? { problem: t('That is a different server.') } : address;
 }
 
-/** Lets the user add an address for away, when a server doesn't respond at its only known address. */
+/** Shown if a server doesn't respond at its only address. Lets the user add one for outside the home network. */
 export function AwayAddressOffer({ entry }: { entry: MediaServerEntry }) {
   const { updateEntry } = useMediaServers();
   const { primary } = useThemeColors();

@@ -40,13 +40,13 @@ export interface LinkServices extends AddressServices {
   /** Asks the user whether to continue with an unencrypted address. */
   confirmPlainHttp(): Promise<boolean>;
   onLinked(entryId: string): void;
-  /** Hand-offs need an account, since another device of it has to approve them. */
+  /** Without an account, no other device can approve the sign-in. */
   hasAccount(): boolean;
   /** Stays visible after the card has closed. */
   showToast(text: string): void;
 }
 
-/** The user is asked once for each address, until the app restarts. */
+/** Unencrypted addresses that the user has accepted. The question isn't repeated until the app restarts. */
 const acceptedPlainAddresses = new Set<string>();
 
 /**
@@ -86,7 +86,7 @@ export function createLinkStore(
   const { flavor, entry } = target;
   const { clock, handoff, report } = services;
   const deviceId = services.newId();
-  /** On Jellyfin, hand-offs need Quick Connect. */
+  /** Whether another device can approve the sign-in. On Jellyfin, this needs Quick Connect. */
   const offersHandoff = (server: SignInOffer | null) =>
     !!entry &&
     services.hasAccount() &&
