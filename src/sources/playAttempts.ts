@@ -15,7 +15,7 @@ type PlayAttemptEnd =
   | 'offline_missing'
   | 'unsupported';
 
-/** Other ends are reported elsewhere, or are caused by the viewer. */
+/** Only these reasons are reported here. The others are reported elsewhere, or are caused by the viewer. */
 const REPORTED_ENDS: readonly PlayAttemptEnd[] = ['no_match', 'offline_missing', 'unsupported'];
 
 let hasEnded = false;

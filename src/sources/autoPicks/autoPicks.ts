@@ -113,7 +113,7 @@ function bestRow(input: PickInput): AddonStream | undefined {
   return bestOf(startingRows(input), launch?.kind === 'best' ? launch.previousRelease : undefined);
 }
 
-/** Picks the host's file as soon as it is found, or else the best row, since the room is waiting. */
+/** Picks the host's file as soon as it is found, or else the best row, since the other members are waiting. */
 function partyPick(input: PickInput): AutoPick | null {
   const { params, scan, p2p } = input;
   const row = scan.streamRows.find((row) => isPartyFile(params, streamInfoHash(row), row.fileIdx));
@@ -123,8 +123,8 @@ function partyPick(input: PickInput): AutoPick | null {
 }
 
 /**
- * When sorted by add-on, the first row is final once all earlier add-ons have responded. Other orders need all
- * responses.
+ * Returns the list's first row if no later response can change it: when sorted by add-on, once all add-ons before the
+ * row's own have responded. Other orders need all responses.
  */
 function earlyFirstPlayRow({ settings, scan }: PickInput): AddonStream | undefined {
   const { streamSorting, maxFileSizeGb: limit } = settings;

@@ -17,7 +17,7 @@ export interface ScreenInput extends PickInput {
   cameOnline: boolean;
   /** The parameters that the screen last acted on; null before it has opened. */
   handledParams: StreamsRouteParams | null;
-  /** The player's last request for the next source that was handled. */
+  /** The failed sources with which the player last asked for another one. Prevents handling the same request twice. */
   handledAdvance: FailedSources | null;
   pickStatus: PickStatus;
   /** The row that is being opened, or that plays. */

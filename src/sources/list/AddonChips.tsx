@@ -13,7 +13,7 @@ interface AddonChipsProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** Filter chips: "All", and one for each add-on if there are several. In the panel, a single add-on has no chips. */
+/** Filter chips: "All", and one for each add-on if there are several. For a single one, the player's panel has none. */
 export function AddonChips({ scan, variant, leading, style }: AddonChipsProps) {
   const loadStates = useStoreWhileVisible(scan.store, (state) => state.loadStates);
   const total = useStoreWhileVisible(scan.store, (state) => state.orderedRows.length);

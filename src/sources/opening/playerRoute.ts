@@ -24,7 +24,10 @@ function titleParams({
   return omitNullish({ ...others, title, imdbId: others.id });
 }
 
-/** `row` is the listed row. The session's URL may belong to the torrent engine or to a streaming server. */
+/**
+ * Returns the player's parameters. The source's identity comes from the listed `row`, since the session's URL may be
+ * that of the torrent engine or of a streaming server.
+ */
 export function playerParamsForRow(
   params: StreamsRouteParams,
   row: AddonStream,

@@ -7,7 +7,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import type { P2pPick } from './p2pPick';
 
-/** Shown while a pick waits for peers. */
+/** Shown while a chosen torrent waits for peers. */
 export function P2pConnectingOverlay({ pick }: { pick: P2pPick }) {
   const line = useStore(pick.store, (state) => state.connecting);
   const { primary, text } = useThemeColors();

@@ -19,7 +19,7 @@ interface EngineSteps {
   status(id: string): Promise<Fields>;
 }
 
-/** The torrent engine's current stream. Opening another one, or closing it, ends the wait for it. */
+/** The torrent engine's current stream. If it is closed or replaced while `resolve` waits for it, the wait ends. */
 export class P2pSession {
   private current: { id: string; url?: string } | null = null;
   /** Incremented whenever the current stream is dropped, even while it is still opening. */

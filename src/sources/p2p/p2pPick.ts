@@ -9,7 +9,8 @@ import type { P2pService } from './p2pService';
 import { connectingLine } from './p2pTexts';
 
 /**
- * For `not-p2p` and `refused`, the caller must handle the stream. For the others, the viewer has already been informed.
+ * For `not-p2p` and `refused`, the caller has to tell the viewer that the stream can't be played. The other failures
+ * need no message from the caller.
  */
 type P2pPrepareResult =
   | { kind: 'play'; stream: AddonStream }

@@ -22,14 +22,14 @@ import {
 const SETTINGS_KEY = 'kinzo.p2p.v1';
 const SERVERS_KEY = 'kinzo.streamingServers.v1';
 const HEARTBEAT_TIMEOUT_MS = 3000;
-/** Ample for a response to the heartbeat. */
+/** Limit for a streaming server's response to `/heartbeat`, which is much smaller. */
 const MAX_RESPONSE_BYTES = 64 * 1024;
 
-/** Settings of the device, not of a profile. */
+/** Settings for torrents. They belong to the device, not to a user's profile. */
 interface P2pSettings {
   /** The user has agreed to share with peers. */
   enabled: boolean;
-  /** Null, or a profile that the engine doesn't offer, means the engine's default. */
+  /** The engine's speed setting, such as "fast". Null, or a value that the engine doesn't offer, means its default. */
   profile: string | null;
   cache: string | null;
   useMobileData: boolean;
@@ -47,7 +47,7 @@ export type StreamingServerStatus = 'online' | 'offline';
 /** Everything that decides whether and how a torrent can play. */
 export interface P2pState {
   settings: P2pSettings;
-  /** False until the engine has confirmed it. */
+  /** Whether the device has a working torrent engine. False until the engine has confirmed it. */
   engineAvailable: boolean;
   options: P2pEngineOptions | null;
   servers: string[];

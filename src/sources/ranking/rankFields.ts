@@ -97,7 +97,10 @@ const HDR_SCORES: Record<HdrFormat | 'DV_ONLY_WEB', Record<DeviceHdr, number>> =
   SDR: { DV_NATIVE: 0, HDR10_ONLY: 0, SDR_ONLY: 0 },
 };
 
-/** Dolby Vision from discs always includes an HDR10 layer. From the web, it has none and plays in wrong colours. */
+/**
+ * Dolby Vision from discs always includes an HDR10 layer. From the web, it has none, and devices without Dolby Vision
+ * show wrong colours.
+ */
 function hdrAdjustment(hdr: HdrFormat, source: ReleaseSource, device: DeviceHdr): number {
   if (hdr === 'DV_ONLY' && (source === 'Remux' || source === 'BluRay')) return HDR_SCORES.HDR_DV[device];
   if (hdr === 'DV_ONLY' && (source === 'WEB-DL' || source === 'WEBRip')) return HDR_SCORES.DV_ONLY_WEB[device];

@@ -141,8 +141,9 @@ const SORTINGS: Record<StreamSorting, (streams: Streams, order: StreamOrder) => 
 };
 
 /**
- * Sorts every list of sources: by quality and without duplicates, or in the add-ons' order. With a size limit, larger
- * files follow, then junk, which is small because of its low quality. Torrents come last.
+ * Sorts every list of sources: by quality and without duplicates, or in the add-ons' order. With a size limit, files
+ * above it come after the others, followed by cinema recordings and the like, which are small but hardly watchable.
+ * Torrents come last.
  */
 export function orderStreams(streams: Streams, order: StreamOrder): AddonStream[] {
   const { streamSorting, maxFileSizeGb } = order;

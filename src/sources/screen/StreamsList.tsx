@@ -66,7 +66,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const isOffline = state.scan.end?.kind === 'offline' && !hasOnlyTorrents;
   const title = isOffline ? t('No connection') : emptyResultTitle(message);
   const leftOut = useMediaServers().activeServers.find(isLeftOut);
-  // Not when offline, since no server is reachable then.
+  // When the device is offline, a missing server isn't mentioned, since none is reachable.
   const isServerMissed = leftOut !== undefined && !isOffline && !hasOnlyTorrents;
 
   const pickNotice = deadLinks

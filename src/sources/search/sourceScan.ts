@@ -20,7 +20,7 @@ import {
   streamScanEnd,
 } from './scanRules';
 
-/** Many links expire after an hour, but must last until the end of the film. */
+/** An older list is loaded again, since many links expire after an hour, but must last until the end of the film. */
 const LIST_LIFE_MS = 15 * 60_000;
 
 interface ScanProgress {
