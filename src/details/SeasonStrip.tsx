@@ -45,7 +45,7 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
     if (width === 0 || contentWidth <= width) return;
     const animated = centred.current !== current && !isStill;
     centred.current = current;
-    // Measured now, since a tab also moves when an earlier one gets its mark.
+    // Measured each time, since the tab moves when an earlier one gets its `mark`.
     currentTab.current?.measure((x, _y, tabWidth) => {
       const fromLeft = seasonPillScrollX(x, tabWidth, width, contentWidth);
       scroller.current?.scrollTo({ x: isRightToLeft() ? fromLeft - (contentWidth - width) : fromLeft, animated });

@@ -27,7 +27,7 @@ export interface EpisodeListRowProps extends Omit<EpisodeViewState, 'state'> {
   /** The add-on doesn't allow playback before the release date. */
   scheduled: boolean;
   blurred: boolean;
-  /** The title is tracked, but not this episode. */
+  /** Whether this episode's progress can't be saved, although the title has an IMDb id. */
   untracked: boolean;
   onPress: (ep: TitleEpisode) => void;
   onLongPress: (ep: TitleEpisode) => void;

@@ -56,7 +56,8 @@ interface EpisodesSectionProps {
 }
 
 /**
- * Memoized by hand, since the React Compiler doesn't memoize elements in a loop. A change re-renders only its episode.
+ * Memoized by hand, since the React Compiler doesn't memoize elements in a loop. When an episode changes, only its own
+ * row renders again.
  */
 const Row = memo(EpisodeListRow);
 
@@ -163,7 +164,8 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
 
   const listed = episodes.seasons.get(season) ?? [];
   const focusedIndex = focused?.season === season ? listed.findIndex(({ episode }) => episode === focused.episode) : -1;
-  // Renders the focused episode's whole page, so that there is enough content below to scroll it to the top.
+  // The list renders in steps of `EPISODE_PAGE_SIZE`. The focused episode's step is rendered completely, so that there
+  // is enough content below to scroll it to the top.
   const count = Math.max(paged.count, Math.ceil((focusedIndex + 1) / EPISODE_PAGE_SIZE) * EPISODE_PAGE_SIZE);
   const pageStarts = Array.from({ length: count / EPISODE_PAGE_SIZE }, (_, page) => page * EPISODE_PAGE_SIZE);
   const lastStarted = listed.findLastIndex((episode) => progress.percentOf(episode) > 0);

@@ -8,7 +8,7 @@ const SIZE = 15;
 const RING = { cx: 10, cy: 10, r: 8, strokeWidth: 2.6, fill: 'none' };
 const CIRCUMFERENCE = 2 * Math.PI * RING.r;
 
-/** `on`: whether the ring is on the selected tab. */
+/** Shows how much of a season is watched. `on`: whether the season's tab is selected. */
 export function SeasonRing({ percent, on }: { percent: number; on: boolean }) {
   const { primary, textDark } = useThemeColors();
   return (

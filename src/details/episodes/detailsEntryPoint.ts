@@ -26,7 +26,8 @@ export function detailsEntryPoint(history: readonly HistoryItem[], imdbId: strin
 
   const furthest = rows.filter(isWatchedRow).sort(bySeasonAndEpisode).at(-1);
   if (!furthest) return null;
-  // A row without a next episode may be outdated, since many add-ons list an episode only once it is released.
+  // If the row has no next episode, one is assumed: many add-ons list an episode only once it is released, which may
+  // have happened since the row was saved.
   return {
     season: furthest.nextSeas ?? furthest.season,
     episode: furthest.nextEp ?? furthest.episode + 1,

@@ -34,7 +34,7 @@ export interface TitleEpisodes {
   seasons: ReadonlyMap<number, readonly TitleEpisode[]>;
 }
 
-/** With this progress, an episode counts as watched in the choice of the episode to start with. */
+/** `startEpisodeOf` skips episodes of which at least this much was watched. */
 const NEARLY_WATCHED_PERCENT = 85;
 
 export function titleEpisodes(given: readonly AddonVideo[] | undefined, context: EpisodeContext): TitleEpisodes {
@@ -66,8 +66,8 @@ export function titleEpisodes(given: readonly AddonVideo[] | undefined, context:
 }
 
 /**
- * A profile's progress in each episode. Uses the history row, else the watched index, which is kept longer. For a video
- * that can't be tracked, uses the mark of the whole title.
+ * A profile's progress in each episode. Uses the history row, else the index of watched episodes, which is kept longer.
+ * A released video that can't be tracked counts as watched if the whole title is marked as watched.
  */
 export interface EpisodeProgress {
   rowOf(video: KeyedVideo): HistoryItem | undefined;
@@ -126,7 +126,8 @@ export function entryVideo(
     .flatMap(({ video, key }) => (key && key.imdbId === titleImdbId ? [{ video, ...key }] : []))
     .filter((listed) => bySeasonAndEpisode(listed, entry) >= 0)
     .sort(bySeasonAndEpisode);
-  // The next video must be released, since a row from the backend may not know that its season has ended.
+  // After a season's last episode, `entry` may be an episode that doesn't exist. The video found in its place, such as
+  // the next season's first, only counts once it is released.
   return next && (bySeasonAndEpisode(next, entry) === 0 || hasAired(next.video)) ? next.video : undefined;
 }
 

@@ -16,7 +16,10 @@ function isResumable(row: HistoryItem): boolean {
   return progress > 0 && progress < WATCHED_PROGRESS_PERCENT && currentTime > 0 && isStartedHistoryItem(row);
 }
 
-/** Returns a film's row, or the unfinished episode watched last. If `imdbId` is null, all rows count. */
+/**
+ * Returns a film's row, or the unfinished episode watched last. With null as `imdbId`, `history` must only have rows of
+ * this title.
+ */
 export function resumeTargetFor(
   history: readonly HistoryItem[],
   imdbId: string | null,

@@ -8,7 +8,10 @@ import type { PartyMedia } from '#/party/partyProtocol';
 import { NO_SEASON } from '../episodes/episodeLabels';
 import { type ShownTitle, startEpisode } from './titleLaunch';
 
-/** Returns what a party started on this page watches, or null if nothing in the season has been released. */
+/**
+ * Returns the film or episode for a watch party that is started from this page, or null if nothing in the season has
+ * been released.
+ */
 export async function partyMediaFor(
   title: ShownTitle,
   getMetadata: CatalogService['getMetadata'],

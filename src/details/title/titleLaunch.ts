@@ -58,8 +58,8 @@ export function resumeTargetOf({ id, type, trackingId, episodes, history }: Show
 const seasonOf = ({ episodes, season }: ShownTitle) => episodes.seasons.get(season) ?? [];
 
 /**
- * Returns the episode of the listed season with which the profile continues, even after skipped ones. Undefined if
- * nothing in the season has been released.
+ * Returns the episode of the listed season with which the profile continues, even if it has skipped earlier ones.
+ * Undefined if nothing in the season has been released.
  */
 export function startEpisode(title: ShownTitle): TitleEpisode | undefined {
   const listed = seasonOf(title);

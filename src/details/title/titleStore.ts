@@ -32,7 +32,7 @@ type TitlePhase =
   | { kind: 'loading' }
   | { kind: 'failed'; text: string }
   | { kind: 'waitingForExtra'; meta: AddonMeta }
-  /** `topExtra` is the info known at that time. Later info reaches only the About block. */
+  /** `topExtra` is the extra info that had loaded when the page appeared. Later info only reaches the About block. */
   | { kind: 'shown'; meta: AddonMeta; topExtra: DetailsExtra | null };
 
 export interface TitleState {
@@ -67,8 +67,8 @@ export interface TitleStoreServices {
 }
 
 /**
- * Loads the data of one title's page. Meta, enrichment, similar titles and cast load in parallel. The meta leads to the
- * tracking id, and that to the extra info.
+ * Loads the data of one title's page. Metadata, enrichment, similar titles and cast load in parallel. The metadata is
+ * needed to find the tracking id, and the tracking id to request the extra info.
  */
 export function createTitleStore(id: string, type: string, services: TitleStoreServices) {
   const { catalog, loadDetailsExtra, storage, clock, backendOnline } = services;

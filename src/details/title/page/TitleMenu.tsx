@@ -24,7 +24,7 @@ interface TitleMenuProps {
   onClose: () => void;
 }
 
-/** Ignores a window that doesn't open, since nothing depends on it. */
+/** Ignores a failure to open a link, since nothing else depends on it. */
 const ignore = () => {};
 
 const share = (name: string) => shareLinkService.shareText(t('Check out {name} on Kinzo!', { name }), name);
