@@ -28,7 +28,7 @@ interface WorkerFixtures {
   films: Films;
   oddFilms: Films;
   filmHost: FilmHost;
-  /** A page for the video developer page. It is reused, so a new film replaces the previous one, as in the player. */
+  /** A browser tab with the developer page for video. A new film replaces the previous one, as in the player. */
   player: Page;
 }
 
@@ -72,7 +72,7 @@ export const test = base.extend<{ baseURL: string; controlsReset: undefined }, W
     { scope: 'worker' },
   ],
   baseURL: async ({ world }, use) => use(world.app),
-  // Resets the backend and the samples, which the worker's next tests share.
+  // Resets the backend and the simulated external services (`samples`), which the worker's next tests share.
   controlsReset: [
     async ({ world }, use) => {
       await use(undefined);

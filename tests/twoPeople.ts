@@ -35,7 +35,7 @@ function openLine(delayMs = 0) {
   /** Requests that got the login page, as "GET /path". */
   const intercepted: string[] = [];
   let state: 'open' | 'cut' | 'wantsLogin' = 'open';
-  /** When the data already sent in each direction will have passed. */
+  /** The time at which all data sent so far in each direction will have arrived. */
   const freeAt = { up: 0, down: 0 };
   async function pace(direction: keyof typeof freeAt, bytes: number): Promise<void> {
     const now = performance.now();

@@ -70,7 +70,7 @@ test('a start sends each request to the backend only once', async ({ page, world
   const backend = backendClient(world.backend);
   await signIn(page, await backend.createAccount());
   const requested = async () => (await backend.requests()).map(({ method, path }) => `${method} ${path}`);
-  // The library's last request.
+  // The last request that the app sends to load the library.
   const last = 'GET /user/continue-watching/dismissals';
   await expect.poll(requested).toContain(last);
   await page.goto('about:blank');
@@ -106,7 +106,7 @@ test('a revoked session leaves no data for the next user', async ({ page, world 
   await backend.reset();
   await restartInLibrary(page);
   await expect(library(page)).toHaveCount(1);
-  // This request would otherwise come later, and end the session at once.
+  // Waits for this request. If it was sent after `endSessions`, it would end the app's session at once.
   await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/user/profile', status: 200 }));
   await backend.endSessions(account.email);
   await openTab(page, 'Home');

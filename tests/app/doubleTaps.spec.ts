@@ -96,7 +96,7 @@ const UNCOVERING: Record<string, (page: Page, world: World) => Promise<Uncoverin
 const createAccounts = (world: World, count: number) =>
   Promise.all(Array.from({ length: count }, () => backendClient(world.backend).createAccount()));
 
-/** Presses the first of two requests. A third one arrives later. */
+/** A list of two requests, of which the first is pressed. A third one arrives later. */
 async function oneOfTwo(results: Locator, addThird: () => Promise<unknown>): Promise<Uncovering> {
   await expect(results).toHaveCount(2);
   return {
@@ -198,7 +198,7 @@ test('a quick tap on Pause after a tap on the video pauses the film', async ({ p
   expect(box!.y, 'a finger above it does not seek').toBeGreaterThan(track!.y + track!.height + 8);
   const pause = { x: box!.x + box!.width / 2, y: box!.y + box!.height / 2 };
   await expect(seekTrack(page)).toBeHidden();
-  // Dated ahead, so that the controls are rendered by then, even on a busy machine.
+  // The taps' timestamps are in the future, so that the controls are rendered by then, even on a busy machine.
   const start = Date.now() + 2000;
   await tapAt(page, { x: 100, y: 150 }, start);
   await button(page, 'Pause').waitFor();

@@ -8,7 +8,7 @@ import { openTab, press } from '../pages/locators';
 import { openTitle } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 
-// Low enough for nearly everything to scroll.
+// A viewport so low that nearly everything scrolls.
 test.use({ viewport: { width: 915, height: 412 } });
 
 /** Opens sheets, dialogs, menus and screens that no other journey checks, from any tab. */

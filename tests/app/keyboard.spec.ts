@@ -203,7 +203,7 @@ test('dragging the mouse selects only copyable text', async ({ page }) => {
 });
 
 test('a row that appears beneath a resting mouse shows its arrows', async ({ page }) => {
-  // The pressed button is where the row will appear.
+  // Leaves the mouse on the last pressed button, where the row will appear.
   await enterAsGuest(page);
   await cardsOf(page, 'Popular Movies').first().hover();
   await expect(page.getByRole('button', { name: 'More of Popular Movies' })).toBeVisible();

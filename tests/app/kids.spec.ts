@@ -24,7 +24,7 @@ test('a kid sees no grown-up title in Continue Watching, among similar titles or
 }) => {
   const account = await backendClient(world.backend).createAccount();
   account.profileId = (await account.ask('POST', '/profiles', { name: 'Tim', isKid: true })).profile.id;
-  // From an add-on that was removed.
+  // A title whose add-on was removed, so that the app can't look it up.
   const unknown = { imdbId: 'tt9999999', type: 'movie', title: 'Nobody Knows' };
   for (const title of [...(await sampleTitles(world, 'Mochi and the Moon Rabbits', 'Static Bloom')), unknown]) {
     await watchPartOf(account, title);

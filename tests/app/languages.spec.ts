@@ -55,7 +55,7 @@ test('Arabic mirrors the page, survives a restart, and loads no other language',
   // A Latin title is aligned to the right, too.
   const name = page.getByRole('button', { name: /^The Quiet Machine / }).getByText('The Quiet Machine');
   await expect(name.first()).toHaveCSS('text-align', 'right');
-  // The two test languages are loaded by a check that such a build runs when it starts.
+  // A build with `VITE_I18N_DEV` also loads its two test languages, for a check at startup.
   expect([...fetched].filter(Boolean).sort()).toEqual(['ar', 'ar-XB', 'en-XA']);
 
   await test.step('in Greek, labels that shrink to fit a row stop changing', async () => {

@@ -159,7 +159,7 @@ const CHOICES: [string, string, string, object?][] = [
 
 const on = <Line extends [string, ...unknown[]]>(name: string, lines: Line[]) => lines.filter(([at]) => at === name);
 
-/** Expects all changed settings, except on another device those that belong to the first one. */
+/** Expects all changed settings. On another device, expects only the synced ones to be changed. */
 async function expectChoices(device: Page, isSameDevice: boolean): Promise<void> {
   for (const name of PAGES.slice(0, 5)) {
     await openSettings(device, name);

@@ -10,7 +10,7 @@ const tab = (page: Page, name: string) => page.getByRole('tab', { name });
 const codeOf = async (app: string, screen: string): Promise<string> => (await builtFiles(app)).get(screen)!;
 const isShown = (page: Page, name: string) => expect(tab(page, name)).toHaveAttribute('aria-selected', 'true');
 
-/** The app checks its session and profiles again when the network is back. */
+/** Simulates a short loss of the network, after which the app checks its session and profiles again. */
 async function loseNetworkBriefly(page: Page): Promise<void> {
   await page.evaluate(() => {
     // Only simulates the events: without a network, the code of the next screen couldn't load either.

@@ -51,7 +51,7 @@ test('the default add-ons use the addresses set at each start', async ({ page, w
   });
   let companion: OwnCompanion | undefined;
   const stop = () => companion?.child.kill() && once(companion.child, 'exit');
-  // Keeps the port, so that the page keeps its data.
+  // Keeps the port, since the browser stores a page's data by its address.
   async function startWith(settings: Record<string, string>): Promise<void> {
     await page.goto('about:blank');
     await stop();

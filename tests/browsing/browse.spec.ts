@@ -209,7 +209,7 @@ test('the recap counts the watched time of the month and the year', async ({ pag
   await pressPlay(page, 'The Quiet Machine');
   await sourceRow(page, 'KITE').click();
   await expectPlaying(page);
-  // The player measures the watched time with the page's clock.
+  // Fast-forwards the page's clock, by which the player measures the watched time.
   for (let turn = 0; turn < 3; turn++) {
     await page.clock.fastForward(60_000);
     await expectPlaying(page);

@@ -36,7 +36,7 @@ test('a missing image is replaced by the fallback, then by the title, and loads 
   const other = await fresh.newPage();
   await other.goto(`${world.app}/dev.html?page=gallery&topic=cards`);
   const card = row(other, 'Popular films').getByRole('button', { name: /^The Quiet Machine/ });
-  // The label that replaces the image, and the name below it.
+  // The name appears twice: in place of the image, and below it.
   await expect(card.getByText('The Quiet Machine')).toHaveCount(2);
   await setPictures(true);
   const offline = await other.evaluateHandle(() => ({

@@ -2,7 +2,7 @@ import { createServer, type ServerResponse } from 'node:http';
 
 export interface AddonHost {
   manifestUrls: string[];
-  /** From now on these add-ons accept requests without responding. */
+  /** From now on, the add-ons for which `isSilent` returns true accept requests without responding. */
   silence(isSilent: (addon: number) => boolean): void;
   /** URLs that got a response since the last call of `silence`. */
   responded: string[];

@@ -58,7 +58,7 @@ export async function startDownloadHost(file: Buffer, ending = 'mp4'): Promise<D
         streams: [{ ...source, behaviorHints, url: `http://${headers.host}/file/${links.get(id)}/${id}.${ending}` }],
       });
     } else if (responses.get(id) === 'expired' || Number(kind) !== links.get(id) || headers['x-key'] !== 'open') {
-      // The next link works.
+      // Only this link has expired. The next one works.
       if (responses.get(id) === 'expired') links.set(id, Number(kind) + 1);
       responses.delete(id);
       response.writeHead(403).end();

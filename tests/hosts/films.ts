@@ -120,7 +120,7 @@ export async function makeOnce(recipe: unknown[], make: (folder: string) => Prom
   const unfinished = `${folder}-${process.pid}`;
   await mkdir(unfinished, { recursive: true });
   await make(unfinished);
-  // Fails if another run was faster.
+  // Fails if another run has made the same films meanwhile.
   await rename(unfinished, folder).catch(() => rm(unfinished, { recursive: true, force: true }));
   return folder;
 }
@@ -294,7 +294,8 @@ export async function hostFilms(folder: string, use: (films: Films) => Promise<v
     else if (way === 'silent') sendFilm(path, request, response, { stopAt: 150_000 });
     else if (way === 'mute') sendFilm(path, request, response, { stopAt: -1 });
     else if (way === 'endless') sendFilm(path, request, response, { endless: true });
-    // Sends a live host's current buffer: a little later each time, and cut off at the present.
+    // Sends what a live host has buffered. Each request starts a little further into the film, and ends at the present
+    // moment.
     else if (way === 'live')
       sendFilm(path, request, response, { endless: true, startAt: (requests % 8) * 18_800, stopAt: 400_000 });
     else if (way === 'cut') sendFilm(path, request, response, { cut: true });

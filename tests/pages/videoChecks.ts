@@ -5,7 +5,7 @@ import { expect } from '../kinzo';
 import { open, reported, seek, setProps } from './videoPage';
 
 const TIMEOUT_MS = 20_000;
-/** Small enough for a forward seek to leave the buffer. */
+/** A buffer so short that a forward seek lands outside it. */
 const bufferConfig = { maxBufferMs: 6000 };
 
 export class ViewFailed extends Error {}

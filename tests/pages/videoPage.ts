@@ -38,7 +38,7 @@ export async function setProps(page: Page, props: string, changes: ViewProps): P
   await page.getByRole('button', { name: 'Apply' }).click();
 }
 
-/** Seeks to several times in quick succession. */
+/** Seeks to each of the positions `times`, in quick succession. */
 export async function seek(page: Page, ...times: number[]): Promise<void> {
   await page.getByLabel('Seconds').fill(times.join(' '));
   await page.getByRole('button', { name: 'Seek' }).click();

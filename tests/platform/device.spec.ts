@@ -74,7 +74,7 @@ test('full screen left during a film is restored by the next press, but not afte
   await click();
   await expect.poll(isFull).toBe(true);
 
-  // If left with the shortcut, full screen isn't restored.
+  // Full screen that the user has left with the keyboard shortcut isn't restored.
   const toggle = () => page.evaluate(() => device.nativeModules.KinzoSystemUi?.toggleFullScreen?.());
   await toggle();
   await expect.poll(isFull).toBe(false);
@@ -102,7 +102,7 @@ test.describe('with a mouse', () => {
     await click();
     await play(true);
     await expect.poll(isFull).toBe(true);
-    // So is full screen that the browser left because the user switched tabs.
+    // Full screen that the browser left because the user switched tabs is restored, too.
     await page.evaluate(async () => {
       // The page receives each change with the next frame.
       const sent = () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));

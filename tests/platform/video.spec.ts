@@ -52,7 +52,7 @@ for (const [engine, path, cue] of [
   });
 }
 
-/** Expects frames to keep in step with the position after a change at `from`. */
+/** Expects the shown frames to match the player's position again after a change at `from`. */
 async function expectFollowing(page: Page, from: number): Promise<void> {
   const followedAt = await page.evaluate(async (from) => {
     const video = document.querySelector('video')!;
@@ -115,7 +115,7 @@ for (const [engine, path] of [
     await reported(player, 'onEnd');
     await expect.poll(() => pictureTime(player)).toBeGreaterThanOrEqual(19.5);
     await seek(player, 5);
-    // Until then, frame and position still show the end.
+    // Until the seek is reported, frame and position are still those of the film's end.
     await reported(player, 'onSeek', '{"seekTime":5}');
     await expectFollowing(player, 5);
   });
@@ -155,7 +155,7 @@ test('a subtitle shows when playback starts in the middle of it, even if reading
 }) => {
   for (const [address, path, startPositionSeconds, words] of [
     [films.address, 'films/film.mkv', 14.2, 'Twelve'],
-    // In this file the cue is stored before that key frame.
+    // In this file, the cue is stored before the key frame at which reading starts.
     [world.samples, 'films/tt9910025/film.mkv', 70.4, 'The light here'],
   ] as const) {
     await open(player, { ...films, address }, 'mpv', path, {
@@ -172,7 +172,8 @@ test('many seeks in a row end at the last position', async ({ player, films }) =
   await plays(player);
   await seek(player, ...Array.from({ length: 30 }, (_, index) => (index * 7) % 18), 8.5);
   await reported(player, 'onSeek', '{"seekTime":8.5}');
-  // The frame of an earlier seek may show for a while, but is at a whole second or just before.
+  // The frame of an earlier seek may be shown for a while. The condition excludes it, since those seeks went to whole
+  // seconds.
   await player.waitForFunction(() => drawnTime() > 8.5 && drawnTime() < 12 && [0.25, 0.5].includes(drawnTime() % 1));
   await reported(player, 'onSeek', '{"seekTime":8.5}');
 });
@@ -225,7 +226,7 @@ test('a film that opens in a hidden tab reports its first frame', async ({ brows
 
 test('a film continues if the browser mistakes its beginning for the whole film', async ({ browser, world, films }) => {
   const page = await browser.newPage({ baseURL: world.app });
-  // WebKitGTK sometimes reports this for a file, but never for a media source.
+  // Simulates values that WebKitGTK sometimes reports for a file, but never for a media source.
   await page.addInitScript(() => {
     for (const [name, most] of Object.entries({ duration: 1, readyState: HTMLMediaElement.HAVE_CURRENT_DATA })) {
       const { get } = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, name)!;
@@ -271,7 +272,7 @@ test('in night mode a film pauses when its headset disconnects, and Play resumes
 }) => {
   const page = await browser.newPage({ baseURL: world.app });
   await teachClock(page);
-  // The browser then suspends the audio context.
+  // Simulates a browser that suspends the audio context when the headset is gone.
   await page.addInitScript(() => {
     const { createMediaElementSource } = AudioContext.prototype;
     AudioContext.prototype.createMediaElementSource = function (element) {

@@ -5,7 +5,7 @@ import { expectPitch, leave, open, plays, reported } from '../pages/videoPage';
 
 test.afterAll(({ player }) => leave(player));
 
-/** "exo, mpv" means that mpv takes over after exo has failed. */
+/** The player engines that are used: "exo, mpv" means that mpv takes over after exo has failed. */
 for (const [name, engines, way = 'films'] of [
   ['ac3-default.mp4', 'exo, mpv'],
   ['pcm.mov', 'exo, mpv'],

@@ -214,7 +214,7 @@ export function createPeople(
     const profileId = ownerOf(device);
     const at = device.now();
     device.library().removeFromContinueWatching(id);
-    // The account gets it as a removal from the library.
+    // A guest's removal later reaches the account as a removal from the library, which affects these subjects too.
     if (device.profileId() === GUEST_PROFILE_ID)
       touch(
         device,

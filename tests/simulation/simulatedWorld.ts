@@ -25,7 +25,7 @@ export const RELIABLE: NetworkConditions = { lost: 0, repeated: 0, slow: 0, inte
 interface DeviceOptions {
   isOnline?: boolean;
   historyLimit?: number;
-  /** An older app sends all marks of a title, not only the changed ones. */
+  /** Simulates an older app, whose requests don't say which properties of a title have changed. */
   sendsWholeTitles?: boolean;
 }
 
@@ -130,7 +130,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
       library: () => app.library.getState(),
       settings: () => app.settings.getState(),
       addons: () => app.addons.getState(),
-      /** Since the app's last start. */
+      /** What the app has sent to Simkl since its last start. */
       sentToSimkl: () => app.sentToSimkl,
       isOnline: () => isOnline,
       setClock(next: number): void {

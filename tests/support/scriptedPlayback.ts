@@ -75,7 +75,7 @@ export function scriptedPlayback(
     saves: [] as (HistoryItem & { reason: string | undefined; isPushed: boolean })[],
     /** The history entry as changed by another device. */
     rowOfOther: undefined as HistoryItem | undefined,
-    /** Other calls to the library. */
+    /** The other library calls, each as a name and arguments. */
     library: [] as unknown[][],
     nowPlaying: [] as number[],
     links: [] as string[],

@@ -172,7 +172,7 @@ test('a film shows a spinner while its host stops sending for a minute, and cont
   world,
   host,
 }) => {
-  // Enough for the file's index and the first seconds.
+  // The host sends only the file's index and the first seconds.
   Object.assign(host.state, { files: [MP4], silentFrom: 0.02 });
   await page.clock.install();
   await signIn(page, await createViewer(world, host));
@@ -202,7 +202,7 @@ test('a film whose host is down says so, and continues automatically once the ho
   world,
   host,
 }) => {
-  // Otherwise the whole file would be buffered before the host stops.
+  // The host stops sending early, before the browser has buffered the whole file.
   Object.assign(host.state, { files: [MP4], silentFrom: 0.02 });
   await signIn(page, await createViewer(world, host));
   await pressPlayOnTitlePage(page);

@@ -165,7 +165,8 @@ test('touch seeks by dragging, jumps by double taps and holds for double speed',
     ...touchPoints: { x: number; y: number }[]
   ) => finger.send('Input.dispatchTouchEvent', { type, touchPoints });
 
-  // The browser would turn such a long swipe into its own back gesture.
+  // If the browser takes the long swipe for its own back gesture, it sends `touchCancel`. The film then keeps its
+  // position.
   for (const [end, position] of [
     ['touchCancel', 5],
     ['touchEnd', 100],

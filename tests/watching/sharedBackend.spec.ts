@@ -121,7 +121,7 @@ test('each backend has its own account and films, whichever one Kinzo used befor
   const { address } = await other.ready;
   let companion: OwnCompanion | undefined;
   const stop = async () => companion?.child.kill() && (await once(companion.child, 'exit'));
-  /** Keeps the port, so that the page keeps its data. */
+  /** Keeps the port, since the browser stores a page's data by its address. */
   async function startWith(accounts: string): Promise<void> {
     await stop();
     const KINZO_PORT = companion ? new URL(companion.address).port : '0';
