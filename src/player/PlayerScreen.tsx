@@ -46,7 +46,7 @@ import { usePresence } from './usePresence';
 export function PlayerScreen() {
   const [route] = useState(useRouteParams<'Player'>());
   const identity = usePlayerIdentity(route);
-  // A kid's profile lists only downloads for kids, but its history may still lead to other files.
+  // A kid's profile lists only downloads for kids. Its history may still lead to other files, which are blocked here.
   const isHiddenFile = useDownloads(
     ({ downloads }) => isFileUrl(route.uri) && !downloads.some(({ filePath }) => filePath === route.uri),
   );

@@ -2,8 +2,8 @@ import type { Unsubscribe } from '#/platform/subscription';
 import type { PlayerCommand, PlayerEngine, PlayerEngineState } from '#/playback/engineTypes';
 
 /**
- * The engine for the screen's components. Their commands go through `usePlayback` first. Stays the same object while
- * the screen is open.
+ * The player engine as the player screen's components see it. They call `sendCommand` instead of the engine's `send`,
+ * so that `onSeek` listeners are notified of seeks. Stays the same object while the screen is open.
  */
 export interface Playback extends Omit<PlayerEngine, 'send' | 'view'> {
   sendCommand(command: PlayerCommand): void;

@@ -18,8 +18,8 @@ import type { Playback } from './playback';
 export type PlayerExit = ReturnType<typeof usePlayerExit>;
 
 /**
- * Keeps full screen and landscape while the player is open, and provides all ways to leave it. Only the first call
- * takes effect.
+ * Keeps full screen and landscape while the player is open, and returns the functions that leave it. Only the first
+ * call of any of them takes effect.
  */
 export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
   const navigation = useRootNavigation();

@@ -5,7 +5,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 
 const COUNT_EVERY_MS = 10_000;
 const CHECKPOINT_SECONDS = 30;
-/** The most that one timer tick adds. Over a minute, since browsers may run a hidden page's timers that rarely. */
+/** The longest time that one timer tick adds. Browsers may run the timers of a hidden page only once a minute. */
 const MAX_COUNT_MS = 90_000;
 
 interface Viewing {
@@ -18,7 +18,7 @@ interface Viewing {
 }
 
 export interface InsightsSession {
-  /** The same in every checkpoint of one viewing. */
+  /** The same in every checkpoint of one viewing, so that the backend adds them up. */
   clientIdempotencyKey: string;
   mediaImdbId: string;
   mediaType: string;

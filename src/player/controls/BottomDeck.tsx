@@ -153,7 +153,7 @@ function Utilities({
         />
       )}
       <ControlButton label={t('Change source')} icon={Sources} {...opens('sources')} />
-      {/* A party plays at one speed. At another one, guests would jump every few seconds. */}
+      {/* Hidden in a party, where all play at one speed. At another one, guests would jump every few seconds. */}
       {!isInParty && <ControlButton label={`${t('Playback Speed')}: ${speed}`} text={speed} {...opens('speed')} />}
       <ControlButton label={t('Audio')} icon={AudioLines} {...opens('audio')} />
       <ControlButton label={t('Subtitles')} icon={Captions} {...opens('subtitles')} />
@@ -214,7 +214,7 @@ const themedStyles = themed((colors) => ({
   },
   goLive: { paddingHorizontal: 14, paddingVertical: 7, borderRadius: radius.full, backgroundColor: colors.primary },
   goLiveText: { color: colors.textDark, fontSize: 13, fontWeight: '800' },
-  // The margin keeps touches slightly above Pause from seeking.
+  // The margin keeps touches that land slightly above the Pause button from hitting the seek bar.
   mainRow: { marginTop: 10, flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', pointerEvents: 'box-none' },
   transport: { flexDirection: 'row', alignItems: 'center', gap: 6, direction: 'ltr', pointerEvents: 'box-none' },
   ownLine: { width: '100%', justifyContent: 'center', gap: 28, marginBottom: 10 },

@@ -16,7 +16,10 @@ import type { Gestures } from './gestures';
 import { HOLD_SPEED_DELAY_MS, HOLD_SPEED_RATE } from './holdSpeed';
 import { formatSkip, SKIP_FEEDBACK_FADE_IN_MS, SKIP_FEEDBACK_FADE_OUT_MS } from './skipFeedback';
 
-/** Keeps the tapped spot above the controls, so that a double tap doesn't press a control that has just appeared. */
+/**
+ * Briefly raises the tapped spot of this surface above the controls, so that the second tap of a double tap doesn't
+ * press a control that has just appeared.
+ */
 function keepSecondTap({ currentTarget, nativeEvent: { pageX, pageY } }: GestureResponderEvent): void {
   const place = `circle(40px at ${pageX}px ${pageY}px)`;
   elementOf(currentTarget).animate({ zIndex: [1, 1], clipPath: [place, place] }, DOUBLE_TAP_MS);

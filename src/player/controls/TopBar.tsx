@@ -103,7 +103,7 @@ const styles = StyleSheet.create({
   titles: { flexGrow: 1, flexShrink: 1, pointerEvents: 'none' },
   title: { color: '#fff', fontSize: 17, fontWeight: '800' },
   episode: { color: 'rgba(255, 255, 255, 0.75)', fontSize: 13, fontWeight: '600' },
-  // Shrinks before a long title does, down to its widest part.
+  // Next to a long title, this shrinks first, down to the width of its widest child.
   status: {
     flexShrink: 1000,
     minWidth: 'auto',

@@ -78,7 +78,7 @@ export function createGestures({ playback, controls, seekBy, isInParty }: Gestur
       const boosts = isHoldSpeedSide(x, width) && apply(beginHoldSpeed(hold.getState(), rate(), holdContext()));
       if (!boosts) tap(x, width, at);
     },
-    /** Ends a hold as soon as its conditions no longer apply. */
+    /** Ends the double speed of a long press if, for example, the film was paused or the controls were opened. */
     checkHold(): void {
       if (hold.getState().phase === 'boosting' && !canStartHoldSpeed(holdContext())) release();
     },

@@ -31,7 +31,7 @@ export function beginHoldSpeed(state: HoldSpeedState, restoreRate: number, conte
   return { state: { phase: 'boosting', restoreRate }, setRate: HOLD_SPEED_RATE };
 }
 
-/** Keeps a rate that was changed during the hold. */
+/** Restores the speed from before the long press, unless the speed was changed during it. */
 export function endHoldSpeed(state: HoldSpeedState, currentRate: number): HoldSpeedStep {
   if (state.phase !== 'boosting') return { state };
   return { state: HOLD_SPEED_IDLE, ...(currentRate === HOLD_SPEED_RATE && { setRate: state.restoreRate }) };

@@ -5,7 +5,7 @@ export const SKIP_FEEDBACK_FADE_OUT_MS = 220;
 export type Side = 'left' | 'right';
 
 export interface SeekJump {
-  /** Sum of the combined jumps. */
+  /** Sum of consecutive jumps in the same direction. */
   seconds: number;
   side: Side;
   /** A new id renders a new bubble. */

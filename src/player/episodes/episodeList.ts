@@ -53,7 +53,10 @@ export const savedEpisodeAfter = (
       saved.episode === episode + 1,
   );
 
-/** Undefined if the next episode isn't out yet. Offline, without a list of episodes, continues with the downloads. */
+/**
+ * Undefined if the next episode isn't out yet. If the list of episodes couldn't be loaded, as when offline, returns the
+ * next downloaded episode.
+ */
 export function nextEpisode(
   { videos, sorted, index, nextCour, savedNext }: EpisodeList,
   now: number,
@@ -81,7 +84,7 @@ export async function findNextCour(
   if (!key || !next) return undefined;
   const sequels = await Promise.all(
     sequelIds.map(async (catalogId) => {
-      // A sequel that fails to load counts as one without the episode.
+      // A sequel that fails to load is treated as one without episodes.
       const meta = await getSeries(catalogId).catch(() => null);
       return { catalogId, videos: meta?.videos ?? [], name: meta?.name, poster: meta?.poster };
     }),

@@ -119,7 +119,7 @@ test.each([
   ['addon:os:17', 1, 'addon:pob'],
   ['embedded:ger', null, 'embedded:ger'],
   ['off', null, 'off'],
-  // The app chose this subtitle, and chooses again for the next episode.
+  // The app chose this subtitle automatically, and will choose again for the next episode.
   [undefined, 0, undefined],
 ])('the subtitle choice %j is passed on to the next episode', (subtitleId, index, handedOn) => {
   const onlineSubtitles = [{ languageCode: 'eng' }, { languageCode: 'pob' }];

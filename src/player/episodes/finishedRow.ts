@@ -15,7 +15,10 @@ export interface FinishedInput {
   now: number;
 }
 
-/** The history row of an episode that is left for the next one. Null if the file may not have been the episode. */
+/**
+ * The history row of an episode that is left for the next one. Null if, for example, playback failed or the file is too
+ * short for an episode.
+ */
 export function finishedRow({ route, identity, episodes, duration, hasError, now }: FinishedInput): HistoryItem | null {
   const { contentId, trackingId, season, episode, historyTitle } = identity;
   if (!trackingId || route.type !== 'series' || season === undefined || episode === undefined) return null;

@@ -33,7 +33,7 @@ export function useEpisodeList(route: PlayerRouteParams, identity: PlayerIdentit
   const current = sorted[index];
 
   const endsCour = isAnimeCatalogId(contentId) && index === sorted.length - 1 && sequelIds.length > 0;
-  // Includes `serverMap`, which may load last and can be needed to identify the episode.
+  // `serverMap` is part of the key, since it may load last and can be needed to identify the episode.
   const courKey = endsCour && current && animeTitle && `${current.id}|${serverMap?.imdbId}`;
   const nextCour = useLoaded(courKey, () =>
     findNextCour({ current, context, sequelIds, wholeSeries: animeTitle?.videos ?? [] }, (id) =>

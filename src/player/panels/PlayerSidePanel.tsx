@@ -46,7 +46,7 @@ interface PlayerSidePanelProps {
 
 export const SIDE_PANEL_PADDING = 14;
 const MAX_INLINE_FONT_SCALE = 1.25;
-/** In a narrower panel, the actions' labels would be cut off. */
+/** In a narrower panel, the header's actions get their own row, since their labels would be cut off. */
 const MIN_INLINE_WIDTH = 260;
 
 /** Side panel for everything that opens over the video, which keeps playing. */

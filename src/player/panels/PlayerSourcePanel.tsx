@@ -149,7 +149,7 @@ export function PlayerSourcePanel({
 }
 
 const styles = StyleSheet.create({
-  // The list has its own margins.
+  // Cancels the panel's padding, since the list has its own margins.
   body: { flex: 1, marginHorizontal: -SIDE_PANEL_PADDING, marginBottom: -SIDE_PANEL_PADDING },
   chips: { marginBottom: 6 },
 });

@@ -7,8 +7,8 @@ import type { CurrentSource } from '../playerSource';
 type Playing = Pick<CurrentSource, 'uri' | 'infoHash' | 'fileIdx' | 'releaseTitle' | 'addonId' | 'streamHints'>;
 
 /**
- * Returns a test for the rows of the playing source. If its URL isn't listed, since some searches return new URLs each
- * time, the row is matched by its text, provided that only one row fits.
+ * Returns a function that tells whether a row is the playing source. Some searches return new URLs each time. If the
+ * source's URL isn't listed, its row is therefore found by the text, provided that only one row fits.
  */
 export function playingRowTest(rows: readonly AddonStream[], playing: Playing): (row: AddonStream) => boolean {
   const { uri, infoHash, fileIdx, releaseTitle, addonId, streamHints } = playing;

@@ -25,8 +25,8 @@ export function PartyChatPanel({ visible, onClose }: { visible: boolean; onClose
   const send = () => sendChat(draft);
   const compact = useKeyboardHeight(visible) > 0;
   const [field, setField] = useState<ComponentRef<typeof TextInput> | null>(null);
-  // Only with a mouse, which implies a keyboard. On a touch screen, focus would open the on-screen keyboard over the
-  // film.
+  // Focuses the text field only on devices with a mouse, which usually have a keyboard too. On a touch screen, this
+  // would open the on-screen keyboard over the film.
   useEffect(() => {
     if (visible && hasFinePointer()) field?.focus();
   }, [visible, field]);

@@ -28,7 +28,7 @@ export function PartyOverlays(props: PartyOverlaysProps) {
   const { playback, backToHome } = props;
   const party = useWatchPartyStore();
   const isInParty = useWatchParty(playsWithParty);
-  // A member who watches something else sees the notice after closing that.
+  // A member who is watching something else sees the notice only after closing that video.
   const notice = useWatchParty(({ partyEndedNotice }) =>
     partyEndedNotice?.place === 'film' ? partyEndedNotice : null,
   );
@@ -37,7 +37,7 @@ export function PartyOverlays(props: PartyOverlaysProps) {
     party.getState().setPlayerHandlesNotices(true);
     return () => party.getState().setPlayerHandlesNotices(false);
   }, [party]);
-  // The notice covers the film, and says that the position is kept.
+  // Pauses the film, since the notice covers it and says that the position is kept.
   useEffect(() => {
     if (notice) playback.sendCommand({ type: 'pause' });
   }, [notice, playback]);

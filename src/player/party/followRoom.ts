@@ -9,7 +9,10 @@ import { rounded, type SyncCore } from './syncCore';
 
 const HOLD_END_FALLBACK_MS = 1500;
 const MAX_DRIFT_SAMPLES = 600;
-/** Tolerance while paused. Engines don't seek to the exact frame, so a smaller one would cause repeated seeks. */
+/**
+ * Distance from the room's position that is tolerated while paused. Engines don't seek to the exact frame, so a smaller
+ * tolerance would cause repeated seeks.
+ */
 const PAUSED_ELSEWHERE_SEC = 1;
 
 /** Applies the room's state to the player: members' controls, the host's position, and pauses for stalled members. */

@@ -12,7 +12,7 @@ async function atTheGate(devices: [Device?, Device?] = [FAR, FAR], seed = 1) {
   const { host, guest, code } = await world.lobby(devices);
   host.state().emitStartAt(100);
   await world.pass(600);
-  // The guest's history has a different position.
+  // The guest's player opens at another position, as if resumed from the guest's own history.
   const [a, b] = [host.openPlayer(100), guest.openPlayer(900)];
   return { ...world, host, guest, code, a, b, distance: () => Math.abs(a.film.position - b.film.position) };
 }

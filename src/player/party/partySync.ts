@@ -13,7 +13,7 @@ export function startPartySync(services: SyncServices, view: StoreApi<SyncView>)
   const core = createSyncCore(services, view);
 
   function holdsBroadcast(): boolean {
-    // A source that is still opening reports position 0, to which the guests would seek.
+    // The host's position isn't sent while its source is opening. It would be 0, and the guests would seek there.
     const { loaded, resuming } = core.film();
     return !loaded || resuming || view.getState().stalledUserIds.length > 0 || !core.state.hostOnTimeline;
   }

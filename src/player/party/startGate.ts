@@ -47,7 +47,7 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     release: createTimer(clock),
     report: createTimer(clock),
   };
-  /** Kept after the gate has opened, for the reports. */
+  /** Not reset when the film starts, since the error reports still need it. */
   let arming: Arming | undefined;
   let isArming = false;
   let knownStartAt: number | null = null;
@@ -98,7 +98,7 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
       return;
     }
     setPaused(true);
-    // The room has switched to another title, so only that title's player can become ready.
+    // The host has switched to another title. Only a player with that title may report that it is ready.
     if (!core.showsRoomTitle()) return;
     if (!arming || !isSame) arming = arm(wanted.position);
     const { loaded, duration, buffering, hasRenderedFrame, resuming } = film();
@@ -193,7 +193,8 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     core.endHostTimeline();
     if (inMs > START_LATENCY_MAX_MS) {
       setPaused(true);
-      // Seeks while there is time. At the start itself, a seek would take longer than the distance it saves.
+      // Seeks now, while the party still waits for the common start. Once the film plays, a seek would take longer than
+      // the gap it closes.
       const place = film().loaded ? holdSeekTarget(playback.getLivePosition(), start.position) : null;
       if (place !== null) seek(place);
     }

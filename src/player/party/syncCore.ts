@@ -61,7 +61,7 @@ interface Measure {
   commandAt: number;
   fromPosition: number;
   prev: ProgressTick | null;
-  /** Set when a start is measured, undefined for a seek. */
+  /** Set if the delay of a start is measured, undefined if that of a seek is. */
   start?: { kind: StartKind; startAt: number; target: number };
 }
 
@@ -70,7 +70,7 @@ const initialSyncState = () => ({
   rate: 1,
   lastRateChangeAt: null as number | null,
   lastTarget: null as RoomTarget | null,
-  /** Drift is neither sampled nor corrected before this time. */
+  /** Drift is neither measured nor corrected before this time. */
   quietUntil: 0,
   lastCorrectionAt: null as number | null,
   lastCorrectionSeekAt: null as number | null,
@@ -82,7 +82,7 @@ const initialSyncState = () => ({
   stallReported: false,
   stallNotBefore: null as number | null,
   measure: null as Measure | null,
-  /** Whether the guest has been moved to the room's position. */
+  /** Whether the guest's player has been moved to the room's position since it opened. */
   seeded: false,
   startSkewMs: null as number | null,
   driftMs: [] as number[],
@@ -188,7 +188,10 @@ export function createSyncCore(services: SyncServices, view: StoreApi<SyncView>)
       };
     },
 
-    /** Returns the duration if the film is buffered to its end, since there is no more to buffer. */
+    /**
+     * Seconds buffered after `position`. If the film is buffered to its end, returns its whole duration, since there
+     * is no more to buffer.
+     */
     bufferedAheadOf(position: number): number {
       const { bufferedTime, duration } = film();
       return duration > 0 && bufferedTime >= duration - 0.5 ? duration : bufferedTime - position;

@@ -76,7 +76,8 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
       core.endHostTimeline();
       return;
     }
-    // The start is released slightly early, so the gate is still closed for a moment.
+    // The film is started slightly early, to make up for the engine's delay. Drift is corrected only after the common
+    // start time.
     if (isGated) return;
     const target = service.adjustRemotePosition(timeline.position, timeline.startAt, false);
     const drift = core.localPosition() - target;
@@ -91,7 +92,10 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
     state.hostOnTimeline = onTimeline;
   }
 
-  /** Ends a rate correction between two samples of the host, so that it doesn't overshoot. */
+  /**
+   * Returns to normal speed as soon as the guest has caught up. Waiting for the next position from the host would
+   * overshoot.
+   */
   function settleRate(now: number): void {
     if (state.rate === 1) return;
     const expected = roomPositionNow(state.lastTarget, now, Number.POSITIVE_INFINITY);

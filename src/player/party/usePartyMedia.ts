@@ -74,7 +74,7 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
       ...omitNullish({ poster: media.poster, partyMatchToken: token, partyMatchKey: token ? matchKey : null }),
       ...(isSameSeries && tracksForNextEpisode(playback)),
       title: media.title,
-      // The room is waiting, so a guest without the host's file opens the best source.
+      // The room is waiting, so a guest without the host's file gets the best source without having to choose.
       launch: { kind: 'best', ...(isSameSeries && omitNullish({ previousRelease: source.releaseTitle })) },
     });
   });
@@ -89,7 +89,7 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
     if (hasEnded && !isWaiting) returnToLobby();
   }, [hasEnded, isWaiting]);
 
-  // Returns a guest whose film has failed to the lobby, which joins the host's next start.
+  // When the host starts again, a guest whose film has failed returns to the lobby, which then joins that start.
   const nextStart = useWatchParty((room) => (room.isHost ? null : (armingOf(room.gate)?.armUntil ?? null)));
   const tryAgain = useEffectEvent(() => {
     if (isPartyPlayer && playback.store.getState().error) exit.backToLobby();

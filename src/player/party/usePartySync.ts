@@ -13,7 +13,7 @@ import { IN_SYNC, startPartySync } from './partySync';
 import type { PartyTitle } from './partyTitle';
 import { createEngineLatencies } from './syncCore';
 
-/** Kept for the next party. */
+/** Defined outside the hook, so that the next party starts with the delays measured in this one. */
 const latencies = createEngineLatencies();
 const report = (errorType: string, context: string) => reportError({ category: 'party', errorType, context });
 
@@ -32,7 +32,7 @@ export function usePartySync(
     if (!media) return true;
     // The host's player announces its title once it has loaded, so the keys may differ until then.
     if (isHost) return !own || own.roomKey === partyRoomKey(media);
-    // A guest's player was opened for the room's title at that time.
+    // A guest's player was opened with the parameters of the room's title, so it is outdated if those have changed.
     const wanted = partyStreamsParams(media);
     return wanted.id === id && wanted.episodeId === episodeId;
   });

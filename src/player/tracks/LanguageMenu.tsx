@@ -68,7 +68,7 @@ function LanguageMenu({ languages, shownId, onChoose, onClose }: LanguageProps &
     onClose();
     return true;
   });
-  // Registered after the panel's own handler, so it is called first.
+  // Back closes only this menu: its handler is called before the panel's, which was registered earlier.
   useEffect(() => onBackPress(() => close()), []);
   const showChosenThird = () => {
     const index = languages.findIndex(({ id }) => id === shownId);

@@ -65,7 +65,7 @@ export function TracksPanel(props: TracksPanelProps) {
       duration: state.isLive ? 0 : state.duration,
     })),
   );
-  // Each opening resets the filters, even while the panel is still closing.
+  // Opening the panel resets its filters, even if its exit animation is still running.
   const [opening, setOpening] = useState({ isOpen: false, menu: menu ?? 'subtitles', count: 0 });
   if (menu && (!opening.isOpen || menu !== opening.menu)) setOpening({ isOpen: true, menu, count: opening.count + 1 });
   if (!menu && opening.isOpen) setOpening({ ...opening, isOpen: false });

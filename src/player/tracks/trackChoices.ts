@@ -20,7 +20,10 @@ export type PanelTracks = Pick<
   | 'activeOnlineSubIdx'
 >;
 
-/** Tracks for the media server's next transcoded stream. Defaults to its default audio without a burned-in subtitle. */
+/**
+ * Tracks for the media server's next transcoded stream. By default, it has the server's default audio track and no
+ * burned-in subtitle.
+ */
 export interface ServerTracks {
   audio?: number | undefined;
   subtitle?: number | undefined;
