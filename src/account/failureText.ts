@@ -16,8 +16,8 @@ export const hasNoResponse = (failure: unknown): boolean =>
   (failure.code === 'ERR_NETWORK' || failure.code === 'ECONNABORTED' || isGatewayError(failure.response?.status ?? 0));
 
 /**
- * The text for a failed account call: the backend's own message in the app's language, else the status's text on this
- * screen, else the cause known on the device, else the fallback.
+ * The text for a failed account request. In order of preference: the backend's message, a text for a missing response,
+ * the screen's own text for the status, the failure's message, and the fallback.
  */
 export function accountFailureText(
   failure: unknown,
@@ -26,7 +26,7 @@ export function accountFailureText(
 ): string {
   const { error } = responseBody(failure);
   if (typeof error === 'string' && error !== '') return error;
-  // The fallback would suggest that the backend refused.
+  // The fallback would suggest that the backend refused the request.
   if (hasNoResponse(failure)) return noResponseText(failure);
   const status = failure instanceof RequestFailure ? failure.response?.status : undefined;
   return (status && byStatus[status]) || apiErrorMessage(failure, fallback);

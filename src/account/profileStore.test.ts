@@ -32,7 +32,7 @@ interface Start {
 async function start(handlers: Parameters<typeof createFakeBackend>[0], options: Start = {}) {
   vi.resetModules();
   const { createProfileStore } = await import('./profileStore');
-  // Imported after `resetModules`, since the store checks the class of errors.
+  // Imported after `resetModules`, so that the store and this client share the same error classes for `instanceof`.
   const { createApiClient } = await import('#/core/requests/apiClient');
   const backend = createFakeBackend(handlers);
   const storage = createStorage(createMemoryStore());

@@ -149,7 +149,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     }
   }
 
-  /** Loads the list again if it was changed on this device during the request, since the response would undo the change. */
+  /** Repeats the request if the list was changed on this device meanwhile, since the response would undo the change. */
   async function readList(isCurrent: () => boolean): Promise<ProfileList> {
     const before = edits;
     const result = await service.getProfiles(() => isCurrent() && edits === before);
@@ -178,7 +178,10 @@ export function createProfileStore(services: ProfileStoreServices) {
     service.keepSeenIds(accountId, [...new Set([...service.getSeenIds(accountId), ...profiles.map(({ id }) => id)])]);
   }
 
-  /** `ids` must be known to be deleted: a profile can also be missing because the backend was restored from a backup. */
+  /**
+   * Call only with profiles that are known to be deleted. A profile can also be missing from the list because the
+   * backend was restored from a backup.
+   */
   function emitDeleted(ids: readonly string[], accountId = followed.accountId): void {
     if (!accountId) return;
     const seen = service.getSeenIds(accountId);
@@ -274,7 +277,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       hold([profile], profile.id, settled);
     } else {
       service.clearActiveProfile();
-      // One update, without a state in between.
+      // A single update, so that listeners never see a state in between.
       hold([], null, settled);
     }
     if (wasAccountDeleted && lastAccountId) emitDeleted(service.getSeenIds(lastAccountId), lastAccountId);
@@ -301,7 +304,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       const isNew = ({ id, name }: Profile) => name === input.name && !before.some((other) => other.id === id);
       const made = unconfirmedName === input.name && (await askForList())?.find(isNew);
       if (!made) throw failure;
-      // An earlier request has created it, perhaps with other input.
+      // An earlier request has already created the profile, perhaps with other input.
       await service.updateProfile(made.id, input);
       return { ...made, ...input };
     });
@@ -309,7 +312,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     if (own !== generation) return profile;
     const { profiles, activeProfile } = store.getState();
     if (!activeProfile) service.setActiveProfileId(profile.id, profile.isKid);
-    // A load may have added the profile already.
+    // Removed first, since the profile is already in the list if that was loaded meanwhile.
     holdEdited([...withoutProfile(profiles, profile.id), profile], activeProfile?.id ?? profile.id);
     return profile;
   }
@@ -361,7 +364,7 @@ export function createProfileStore(services: ProfileStoreServices) {
   }
 
   function switchProfile(id: string): void {
-    // Continues in the background.
+    // Not awaited, since unsent changes can be sent in the background.
     void services.backendOnline.sendUnsent();
     const { profiles } = store.getState();
     const profile = profiles.find((other) => other.id === id);

@@ -57,9 +57,9 @@ interface PinStoreServices extends BackendTaskServices {
 }
 
 /**
- * State of the account's parental PIN and its two dialogs. The backend is asked whether there is a PIN at every start, after
- * changes on other devices, and before every guarded action. The device stores only the absence of a PIN, so that families
- * without one can leave a kid's profile offline.
+ * State of the account's parental PIN and its two dialogs. The backend is asked whether there is a PIN at every start,
+ * after changes on other devices, and before every guarded action. The device stores only the absence of a PIN, so that
+ * families without one can leave a kid's profile offline.
  */
 export function createPinStore(services: PinStoreServices) {
   const { service, storage, throttle, account, profiles, subscribeProfileSync, showMessage } = services;

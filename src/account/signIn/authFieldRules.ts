@@ -41,7 +41,7 @@ export interface AuthForm {
   profileName: string;
 }
 
-/** Returns the form's first problem. At sign-in the password rules don't apply, since a password may be older than them. */
+/** Returns the form's first problem. Sign-in ignores the password rules, since a password may be older than them. */
 export function describeFormProblem(form: AuthForm, isNewAccount: boolean): string | undefined {
   const { email, password, username } = form;
   const problem = describeEmailProblem(email);

@@ -1,6 +1,6 @@
 export const VERIFICATION_CODE_LENGTH = 6;
 
-/** Works for all scripts, since Unicode has each one's digits in a row, beginning with zero. */
+/** Supports the digits of all scripts. Unicode lists each script's ten digits in order, beginning with zero. */
 function valueOfDigit(digit: string): number {
   const at = digit.codePointAt(0)!;
   let first = at;

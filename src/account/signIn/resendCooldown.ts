@@ -51,8 +51,8 @@ export const resendCooldownMessage = (seconds: number): string =>
   t('A code was sent recently. You can ask for a new one in {seconds} s.', { seconds: String(seconds) });
 
 /**
- * Each account's remaining time before the next code. It outlives the screen, and its timer runs only with subscribers and a
- * pending cooldown.
+ * Each account's remaining time until another code can be requested. It is kept when the screen closes. The timer runs
+ * only while there are subscribers and a pending cooldown.
  */
 export function createResendCooldown(now: () => number = Date.now, tickMs = TICK_MS) {
   const deadlines = new Map<string, number>();
