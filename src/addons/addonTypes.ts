@@ -52,7 +52,7 @@ export interface InstalledAddon {
   /** The URL that was used for installing. May contain the user's API key. */
   manifestUrl: string;
   manifest: AddonManifest;
-  /** For the whole account. Profiles can switch add-ons off as well. */
+  /** Whether the add-on is switched on for the whole account. Each profile can also switch it off for itself. */
   enabled: boolean;
   /** Add-ons are queried in this order, from 0. */
   sortOrder: number;

@@ -2,7 +2,7 @@ import type { CatalogItem, CatalogRow } from '../addonTypes';
 
 const STOP_WORDS = ['movies', 'movie', 'films', 'film', 'series', 'shows', 'show', 'tv', 'anime'];
 
-/** "popular" for both "Popular Movies" and "Popular TV Shows". */
+/** Returns "popular" for both "Popular Movies" and "Popular TV Shows", to find the same row for another type. */
 function catalogTitleKey(title: string): string {
   const words = title.toLowerCase().split(/[^a-z\d+]+/);
   return words.filter((word) => word && !STOP_WORDS.includes(word)).join(' ');

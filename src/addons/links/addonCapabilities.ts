@@ -26,7 +26,7 @@ export function declaredCapabilities({ resources }: Pick<AddonManifest, 'resourc
   return Array.isArray(resources) ? (resources.map(resourceName).filter((name) => !!name) as string[]) : [];
 }
 
-/** "v1.2.0 · Catalog, Sources" */
+/** Returns for example "v1.2.0 · Catalog, Sources". */
 export function addonSubtitle(addon: InstalledAddon, isOffForProfile: boolean): string {
   const { version } = addon.manifest;
   return [version && `v${version}`, stateOf(addon, isOffForProfile)].filter(Boolean).join(' · ');

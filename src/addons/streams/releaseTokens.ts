@@ -231,7 +231,7 @@ export function parseSizeMb(text: string): number | null {
   return Number.isFinite(mb) ? mb : null;
 }
 
-/** "1,204", "1204", "1.2k" */
+/** Matches numbers such as "1,204", "1204" and "1.2k". */
 const COUNT = '(?:(\\d+(?:[.,]\\d+)?)k(?![a-z\\d])|(\\d{1,3}(?:[,.]\\d{3})+(?!\\d)|\\d+))';
 /**
  * A number before "seeds" is the count, as in "12 seeds 9 peers" and "12 seeds 4K", unless it is a year, as in "2022
