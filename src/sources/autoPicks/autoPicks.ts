@@ -25,7 +25,7 @@ export interface PickInput {
   bingeGroup: string | null;
 }
 
-/** What the app opens by itself. Functions return null while it is too early to decide. */
+/** What the app opens by itself. The functions below return null while it is too early to decide. */
 export type AutoPick =
   | { kind: 'open'; row: AddonStream; byViewer?: boolean }
   /** No add-on has returned the source to resume. */

@@ -27,7 +27,7 @@ const SKELETONS = { screen: { rows: [1, 2, 3, 4], height: 92 }, panel: { rows: [
 interface SourceListProps {
   scan: SourceScan;
   variant: ListVariant;
-  /** From `shownRowsOf`. */
+  /** The rows that match the add-on filter, as returned by `shownRowsOf`. */
   rows: readonly AddonStream[];
   /** Further props of each row. A new function re-renders all rows. */
   rowProps: (stream: AddonStream, index: number) => Omit<SourceRowProps, 'stream' | 'index'>;
