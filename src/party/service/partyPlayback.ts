@@ -149,7 +149,7 @@ export function createPartyPlayback(services: PlaybackServices) {
         if (isGated() || shouldSkip?.()) return;
         const [paused, position, at] = [getPaused(), getPosition(), monotonicNow()];
         if (paused && at - last.at < PAUSED_BROADCAST_MS) return;
-        // An engine that reopens its source briefly reports 0.
+        // An engine that reopens its source briefly reports 0, which must not send the guests back to the start.
         if (position <= 0 && last.position > 5) return;
         last = { position, at };
         send('room:sync', { position, paused, hostTs: Math.round(serverNow()) });

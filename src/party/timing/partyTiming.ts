@@ -59,7 +59,7 @@ export const releaseAction = (
     ? { kind: 'play' }
     : { kind: 'seek_play', seekTo: target };
 
-/** Where playback starts. If the start is late, the delay and the duration of the seek are added. */
+/** Position at which this device starts. If it starts late, the delay and the duration of the seek are added. */
 export function lateReleaseTarget(release: { target: number; lateMs: number; seekLatencyMs: number }): number {
   const { target, lateMs, seekLatencyMs } = release;
   return lateMs > LATE_RELEASE_MS ? target + (lateMs + Math.max(0, seekLatencyMs)) / 1000 : target;
