@@ -71,7 +71,10 @@ export function subtitlesRequestUrl(baseUrl: string, type: string, id: string, e
   return addonAddress(baseUrl, `subtitles/${pathStep(type)}/${last}.json`);
 }
 
-/** The sum of the size and of all 64-bit words in the file's first and last 64 KiB. */
+/**
+ * The hash by which OpenSubtitles identifies a video: the sum of its size and of all 64-bit words in its first and last
+ * 64 KiB.
+ */
 export function openSubtitlesHash(head: Uint8Array, tail: Uint8Array, size: number): string {
   let sum = BigInt(size);
   for (const block of [head, tail]) {

@@ -12,7 +12,7 @@ export interface OffsetSearchResult {
   a: number;
   b: number;
   score: number;
-  /** How far `score` is above the median, and above the next peak. Both are 1 at most. */
+  /** How clearly `score` stands out from the median (`lift`) and from the next peak (`margin`). Both are 1 at most. */
   lift: number;
   margin: number;
   /** Scores of the coarse scan, by ascending offset. */
