@@ -53,9 +53,10 @@ function onPointerDown(event: PointerEvent): void {
 function onClick(event: MouseEvent): void {
   // Clicks by the keyboard or a screen reader have no pointer events before them.
   if (event.detail === 0) return;
-  last.at = event.timeStamp;
   // Checked again, since on a busy phone the first tap may change the page only after the second one has started.
   isIgnored ||= mustIgnore();
+  // An ignored press doesn't start a new double tap, so the next press counts.
+  if (!isIgnored || moved) last.at = event.timeStamp;
   if (isIgnored) stop(event);
   moved?.click();
 }
