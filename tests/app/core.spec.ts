@@ -232,7 +232,7 @@ test('sends no error reports when they are off, and none with personal data when
   await reports.click();
   await backend.reset();
   await failALot();
-  // Restarts without failures, since a delayed one would be reported once reports are on.
+  // Ends the failures before the restart. Otherwise, a delayed one would be reported once reports are switched on.
   await refuse(0);
   await page.reload();
   await openSettings(page, 'Account');

@@ -78,7 +78,7 @@ test.describe('with a tablet’s larger text', () => {
       };
       return [rulesAtChoiceOfLanguage, readRules()];
     });
-    // The splash screen's module creates this rule when it loads.
+    // The rule with this `z-index` is created when the splash screen's module loads, so it shows that app code has run.
     expect(before).toContain('{');
     expect(before).not.toContain('z-index: 999;');
     expect(now).toContain('z-index: 999;');

@@ -100,7 +100,7 @@ for (const [device, viewport] of Object.entries({
       await enterAsGuest(page);
       await open(page, SERIES);
       const runningSeason = page.getByRole('tab', { name: /^Season \d/ }).last();
-      // By keyboard, since an arrow may cover the tab for the mouse while the tabs scroll.
+      // By keyboard, since the row's arrow button may cover the tab while the tabs scroll.
       const pickSeason = () => runningSeason.press('Enter');
       const expectTicks = async () => {
         await expect(runningSeason).toHaveAccessibleName(/, Watched$/);

@@ -322,7 +322,7 @@ export function createPeople(
     const key = `setting ${name}`;
     const isChangedOn = ({ storage }: SimulatedDevice) =>
       textsIn(storage.getJSON(`settings_unsent_${profileId}`)).includes(name);
-    // A guest's default value is sent with the first changed setting.
+    // A guest's default values are only sent once a setting has changed. Until then, the account has no settings.
     const isHeld = () => (account.settings.get(profileId) ?? DEFAULT_SETTINGS)[name] === value;
     noteShared(device, key, { key, isChangedOn }, `sets ${name} to ${value}`, isHeld);
   }

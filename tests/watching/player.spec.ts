@@ -419,7 +419,7 @@ test('Skip seeks to the end of the intro, and the next episode uses the same rel
 }) => {
   test.slow();
   const account = await signInWith(page, world, { autoPlay: true });
-  // The next episode was left in its credits.
+  // The next episode was last left in its credits. It must still start from the beginning.
   await leaveAt(account, 2, 150);
   await page.reload();
   await openTitle(page, SERIES);
