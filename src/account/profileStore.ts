@@ -83,7 +83,7 @@ const RESPONSE_MS = 10_000;
 const isMissing = (failure: unknown): boolean =>
   failure instanceof RequestFailure && isProfileNotFound(failure.response?.status, failure.response?.data);
 
-/** The start mode "ask" applies to the first load only. */
+/** True until the profiles are first loaded. Only then does the start mode "ask" show the profile picker. */
 let isFirstChoice = true;
 
 /**
