@@ -21,9 +21,9 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
   /** Users who may join without asking the host. */
   const admitted = new Set([hostId]);
   /**
-   * Removed users, with the connection on which they were told, if there was one. That connection may have been dead,
-   * for example while a phone was switching networks. The phone then rejoins automatically: it is told on its new
-   * connection, and gets no seat.
+   * Removed users, with the connection on which `room:kicked` was sent, if there was one. That connection may have been
+   * dead, for example while a phone was switching networks. If the phone then rejoins automatically, it is rejected,
+   * and `room:kicked` is sent on its new connection.
    */
   const removed = new Map<string, Connection | null>();
 

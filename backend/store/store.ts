@@ -74,7 +74,7 @@ export function createStore(database?: Database): Store {
     tables.set(name, table);
   }
 
-  /** Returns a function that reverts the change. A deleted record returns to the end of its owner's records. */
+  /** Returns a function that reverts the change. A restored record comes after its owner's other records. */
   function apply([name, owner, id, record]: Change): () => void {
     if (id === null) {
       const forgotten = [...tables.values()].map((table) => ({ table, records: table.get(owner) }));
