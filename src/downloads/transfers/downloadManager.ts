@@ -95,8 +95,8 @@ export function createDownloadManager(services: ManagerServices) {
   }
 
   /**
-   * A file that could not be deleted still takes up space, so its record must stay. While its disk is disconnected, any
-   * received bytes count as an existing file.
+   * A file that could not be deleted still takes up space, so its record must stay. While its disk is disconnected, the
+   * file is assumed to exist if any bytes were received.
    */
   async function isDeleted({ filePath, bytesDownloaded }: DownloadRecord): Promise<boolean> {
     const isRefused = await files.delete(filePath).then(
