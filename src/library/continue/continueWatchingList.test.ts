@@ -52,7 +52,7 @@ test('episodes that the series no longer has are not the farthest', () => {
   expect(listOf([left(6, 1), second(left(2, 9)), second(seen(1, 10))])).toEqual(['tt7 1x6']);
   expect(listOf([seen(5, 1), second(seen(3, 9))])).toEqual([`tt7 next 1x6 ${ago(1)}`]);
   expect(listOf([second(seen(1, 1)), seen(5, 9)])).toEqual([`tt7 next 1x6 ${ago(1)}`]);
-  // An unlisted episode may also be new, or numbered by another catalogue.
+  // An unlisted episode may also be new, or numbered by another catalogue. Then its position stays in the list.
   expect(listOf([second(left(1, 1)), seen(7, 9)])).toEqual(['tt7 2x1']);
   expect(listOf([left(5, 1), second(left(1, 3)), seen(7, 9)])).toEqual(['tt7 2x1']);
   expect(listOf([seen(8, 1), left(7, 9)])).toEqual([]);
@@ -72,7 +72,7 @@ test('a dismissed title stays hidden until it is watched again', () => {
   const shown = (dismissedHours: number) =>
     buildContinueWatchingList([row('tt1', 5)], {}, [{ imdbId: 'tt1', dismissedAt: ago(dismissedHours) }], []).length;
   expect([4, 5, 6].map(shown)).toEqual([0, 0, 1]);
-  // Rows without a known time are dated 1970.
+  // Rows without a known time are dated 1970, and are listed too.
   expect(buildContinueWatchingList([row('tt1', 0, { watchedAt: isoTime(0) })], {}, [], [])).toHaveLength(1);
 });
 

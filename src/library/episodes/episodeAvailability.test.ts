@@ -5,7 +5,7 @@ import { buildEpisodeAvailabilitySummary, type EpisodeSignal, episodeSignal } fr
 
 afterEach(() => vi.unstubAllEnvs());
 
-/** Release days depend on the local time zone. */
+/** A local time, since release days depend on the local time zone. */
 const onDay = (day: number, hour = 12) => new Date(2026, 2, 10 + day, hour);
 const NOW = onDay(0);
 

@@ -765,7 +765,7 @@ test('a film that is played again before its dismissal was sent is not dismissed
   phone.goOnline(false);
   phone.library().removeFromContinueWatching('tt1');
   await world.pass(3000);
-  // The player does this at the end of a film.
+  // At the end of a film, the player removes its row, then saves it as finished.
   phone.library().removeFromHistory('tt1');
   play(phone, 'tt1', 6000);
   expect(phone.library().cwDismissals).toEqual([]);
