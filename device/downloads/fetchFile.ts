@@ -389,7 +389,7 @@ async function receive(
   };
   const clock = setInterval(() => {
     saving = saving.then(saveAll);
-    // The `finally` block throws the error.
+    // Ends the loop below, whose `finally` block then throws the error.
     saving.catch(() => body.destroy());
   }, SAVE_EVERY_MS);
   const chunks = body[Symbol.asyncIterator]() as AsyncIterator<Buffer>;

@@ -157,7 +157,7 @@ async function* streamBody(
         silence.wait();
         film.traffic.wait(request);
       }
-      // All data has arrived, though the player may still read it for a while.
+      // All data has arrived, so the request no longer waits for the host, even if the player still reads.
       if (Number.isNaN(length) || sent >= length) return film.traffic.rest(request);
       failure = new ExternalFailure('reset', 'The host ended the film too early');
     } catch (error) {

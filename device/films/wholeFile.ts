@@ -169,7 +169,7 @@ export class WholeFile {
       if (this.failure) throw this.failure;
       const elapsed = performance.now() - this.began.at;
       const fresh = this.received - this.began.received;
-      // Without any data there is no speed to judge. `watchSilence` handles that.
+      // If no data has arrived at all, there is no speed to judge, and `watchSilence` ends the request.
       if (elapsed > MEASURE_SPEED_MS && fresh > 0 && position - this.received > (fresh / elapsed) * MAX_WAIT_MS) {
         this.fail(new WholeFileFailure('slow', 'The host sends whole files only, and this one takes too long'));
         this.ending.abort();
