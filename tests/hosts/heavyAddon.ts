@@ -38,12 +38,11 @@ export async function startHeavyAddon(rows: number) {
     resources: ['catalog', 'meta'],
     catalogs: Array.from({ length: rows }, (_, row) => ({ type: 'series', id: `row${row}`, name: `Row ${row}` })),
   };
-  const posters = { asked: 0, open: 0 };
+  const posters = { open: 0 };
   const server = createServer(({ url = '', headers }, response) => {
     const json = (body: unknown) => response.setHeader('content-type', 'application/json').end(JSON.stringify(body));
     const id = decodeURIComponent(/series\/([^/.]*)/.exec(url)?.[1] ?? '');
     if (url.startsWith('/poster')) {
-      posters.asked += 1;
       posters.open += 1;
       response.on('close', () => {
         posters.open -= 1;
