@@ -19,9 +19,9 @@ export interface Account {
 const PASSWORD_GUESSES = { limit: 10, windowMs: 5 * 60_000 };
 /** Limits sign-ins from one network address, since checking a password is slow. Enough for a school. */
 const SIGN_INS_OF_ONE = { limit: 100, windowMs: 5 * 60_000 };
-const GUESSES_FROM_ANYWHERE = { free: 20, windowMs: 5 * 60_000, mostMs: 3000 };
-const LONGEST_EMAIL = 254;
-const LONGEST_PASSWORD = 128;
+const GUESSES_FROM_ANYWHERE = { free: 20, windowMs: 5 * 60_000, maxMs: 3000 };
+const MAX_EMAIL_LENGTH = 254;
+const MAX_PASSWORD_LENGTH = 128;
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const USERNAME = /^[A-Za-z0-9_.-]{2,32}$/;
 
@@ -35,7 +35,7 @@ export const publicAccount = ({ id, email, username, emailVerified }: Account) =
 });
 
 function checkPassword(password: string) {
-  if (password.length < 8 || password.length > LONGEST_PASSWORD) {
+  if (password.length < 8 || password.length > MAX_PASSWORD_LENGTH) {
     throw invalid('password', 'A password has 8 to 128 characters');
   }
   if (!/[a-z]/.test(password) || !/[A-Z]/.test(password) || !/\d/.test(password)) {
@@ -84,7 +84,7 @@ export function createAccounts(store: Store, clock: Clock) {
       const email = details.email.trim().toLowerCase();
       const username = details.username.trim();
       const { password } = details;
-      if (!EMAIL.test(email) || email.length > LONGEST_EMAIL) throw invalid('email', 'Enter a valid email address');
+      if (!EMAIL.test(email) || email.length > MAX_EMAIL_LENGTH) throw invalid('email', 'Enter a valid email address');
       if (!USERNAME.test(username)) {
         throw invalid('username', 'A username has 2 to 32 letters, digits, dots, hyphens or underscores');
       }
@@ -108,7 +108,7 @@ export function createAccounts(store: Store, clock: Clock) {
 
     /** `from` is the caller's network address. `signal` aborts when the caller disconnects. */
     async signIn(email: string, password: string, from: string, signal: AbortSignal): Promise<Account> {
-      const isPossible = email.trim().length <= LONGEST_EMAIL && password.length <= LONGEST_PASSWORD;
+      const isPossible = email.trim().length <= MAX_EMAIL_LENGTH && password.length <= MAX_PASSWORD_LENGTH;
       if (!isPossible) throw refusal(401, 'invalidEmailOrPassword');
       if (from !== THIS_COMPUTER) signIns.take(from);
       const account = byEmail(email);

@@ -14,7 +14,7 @@ export type SendMail = (mail: { to: string; code: string }) => void;
 
 const CODE_LIFE_MS = 15 * 60_000;
 const BETWEEN_CODES_MS = 60_000;
-const MOST_PASSWORD_CODES = 20;
+const MAX_PASSWORD_CODES = 20;
 
 export type EmailCodes = ReturnType<typeof createEmailCodes>;
 
@@ -68,7 +68,7 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
       const sent = passwordCodes.of(accountId);
       for (const [code, sentAt] of [...sent]) if (isOld(sentAt)) passwordCodes.delete(accountId, code);
       const latest = [...sent.keys()].at(-1);
-      const code = latest && sent.size >= MOST_PASSWORD_CODES ? latest : randomCode(8);
+      const code = latest && sent.size >= MAX_PASSWORD_CODES ? latest : randomCode(8);
       // Sending a code again renews its validity.
       passwordCodes.set(accountId, code, clock.now());
       sendMail({ to, code });

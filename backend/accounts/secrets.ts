@@ -9,13 +9,13 @@ export interface KeptSecret {
 }
 
 /** Hashing uses the same few threads as file writes, so many sign-ins at once must leave some of them free. */
-const MOST_AT_ONCE = 2;
+const MAX_CONCURRENT = 2;
 let atWork = 0;
 const waiting: (() => void)[] = [];
 
 /** `signal` aborts when nobody needs the result any more. */
 async function derive(secret: string, salt: string, signal?: AbortSignal): Promise<Buffer> {
-  if (atWork === MOST_AT_ONCE) await new Promise<void>((begin) => waiting.push(begin));
+  if (atWork === MAX_CONCURRENT) await new Promise<void>((begin) => waiting.push(begin));
   else atWork += 1;
   try {
     if (signal?.aborted) throw new Refusal(408, {});

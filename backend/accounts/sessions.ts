@@ -40,7 +40,7 @@ export interface SessionRef {
 const ACCESS_LIFE_MS = 60 * 60_000;
 const UNUSED_LIFE_MS = 180 * 24 * 60 * 60_000;
 const REUSE_WINDOW_MS = 60_000;
-const MOST_SESSIONS = 200;
+const MAX_SESSIONS = 200;
 
 export type Sessions = ReturnType<typeof createSessions>;
 
@@ -104,7 +104,7 @@ export function createSessions(
     /** Ends the least recently refreshed sessions if there are too many. */
     start(accountId: string): Promise<Tokens> {
       const held = [...sessions.of(accountId)].sort(([, a], [, b]) => b.refreshedAt - a.refreshedAt);
-      for (const [sessionId] of held.slice(MOST_SESSIONS - 1)) end({ accountId, sessionId });
+      for (const [sessionId] of held.slice(MAX_SESSIONS - 1)) end({ accountId, sessionId });
       const ref = { accountId, sessionId: randomUUID() };
       const secret = randomToken();
       sessions.set(accountId, ref.sessionId, {

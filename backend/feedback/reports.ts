@@ -9,11 +9,11 @@ import type { Pictures } from './pictures';
 const textOf = (least: number, most: number) => v.pipe(v.string(), v.trim(), v.minLength(least), v.maxLength(most));
 const Fact = v.optional(textOf(0, 254));
 /** 2 MiB as Base64. */
-const LONGEST_SCREENSHOT = 2_796_204;
+const MAX_SCREENSHOT_LENGTH = 2_796_204;
 /** Maximum size of a report with its screenshot. */
-export const REPORT_BYTES = LONGEST_SCREENSHOT + 256 * 1024;
+export const REPORT_BYTES = MAX_SCREENSHOT_LENGTH + 256 * 1024;
 /** Limit for each account, and for all strangers together. The oldest reports are deleted to make space. */
-const MOST_BYTES = 32 * 1024 * 1024;
+const MAX_BYTES = 32 * 1024 * 1024;
 
 export const SentReport = v.object({
   kind: v.picklist(['bug', 'idea', 'question']),
@@ -34,7 +34,7 @@ export const SentReport = v.object({
   sessionId: Fact,
   breadcrumbs: v.optional(v.pipe(v.array(textOf(0, 1000)), v.maxLength(20))),
   screenshot: v.optional(
-    v.object({ mime: v.picklist(['image/jpeg', 'image/png', 'image/webp']), data: textOf(1, LONGEST_SCREENSHOT) }),
+    v.object({ mime: v.picklist(['image/jpeg', 'image/png', 'image/webp']), data: textOf(1, MAX_SCREENSHOT_LENGTH) }),
   ),
 });
 
@@ -75,7 +75,7 @@ const EVERYONE = 'everyone';
 /** Includes the device ID, since receipts and form IDs are valid only from their own device. */
 const printOf = (receipt: string, { deviceId }: Sender) => fingerprint(`${deviceId}\n${receipt}`);
 
-/** The account to whose limit of `MOST_BYTES` a report counts. Null for strangers, who share one limit. */
+/** The account to whose limit of `MAX_BYTES` a report counts. Null for strangers, who share one limit. */
 const shareOf = ({ accountId, isStranger }: Report) => (isStranger ? null : accountId);
 
 const summaryOf = ({ id, sent: { kind, title }, status, fixedIn, ownerNote, createdAt }: Report) => ({
@@ -116,7 +116,7 @@ export function createReports(store: Store, clock: Clock, pictures: Pictures) {
     let size = 0;
     for (const report of all().filter((other) => shareOf(other) === shareOf(added))) {
       size += JSON.stringify(report.sent).length + (report.picture?.size ?? 0);
-      if (size > MOST_BYTES) remove(report);
+      if (size > MAX_BYTES) remove(report);
     }
   }
 

@@ -27,8 +27,8 @@ interface Presence {
   hostedParty?: unknown;
 }
 
-const MOST_FRIENDS = 100;
-const MOST_PENDING = 50;
+const MAX_FRIENDS = 100;
+const MAX_PENDING = 50;
 
 export type Friends = ReturnType<typeof createFriends>;
 
@@ -59,8 +59,8 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
   }
 
   function checkRoomForOneMore(by: string, other: string) {
-    if (list(by, 'friends').length >= MOST_FRIENDS) throw refusal(409, 'youCanHaveUpTo100');
-    if (list(other, 'friends').length >= MOST_FRIENDS) throw refusal(409, 'thisUserCannotAcceptMoreFriends');
+    if (list(by, 'friends').length >= MAX_FRIENDS) throw refusal(409, 'youCanHaveUpTo100');
+    if (list(other, 'friends').length >= MAX_FRIENDS) throw refusal(409, 'thisUserCannotAcceptMoreFriends');
   }
 
   function befriend(by: string, other: string, id: string) {
@@ -120,8 +120,8 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
         return 'accepted';
       }
       checkRoomForOneMore(by, other);
-      if (list(by, 'sent').length >= MOST_PENDING) throw refusal(429, 'youHaveTooManyPendingFriend');
-      if (list(other, 'received').length >= MOST_PENDING) throw refusal(429, 'thisUserHasTooManyPending');
+      if (list(by, 'sent').length >= MAX_PENDING) throw refusal(429, 'youHaveTooManyPendingFriend');
+      if (list(other, 'received').length >= MAX_PENDING) throw refusal(429, 'thisUserHasTooManyPending');
       const request = { id: randomUUID(), since: clock.now() };
       friendships.set(by, other, { ...request, state: 'sent' });
       friendships.set(other, by, { ...request, state: 'received' });

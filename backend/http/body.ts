@@ -35,14 +35,14 @@ const USUAL_BYTES = 64 * 1024;
 export const hasUsualSize = ({ req }: Context): boolean =>
   !req.header('transfer-encoding') && Number(req.header('content-length') ?? 0) <= USUAL_BYTES;
 
-async function readBytes(context: Context<Partial<SignedIn>>, mostBytes: number): Promise<Buffer> {
+async function readBytes(context: Context<Partial<SignedIn>>, maxBytes: number): Promise<Buffer> {
   const { req } = context;
   const parts: Uint8Array[] = [];
   let size = 0;
-  if (Number(req.header('content-length')) > mostBytes) throw refusal(413, 'requestBodyTooLarge');
+  if (Number(req.header('content-length')) > maxBytes) throw refusal(413, 'requestBodyTooLarge');
   for await (const part of req.raw.body ?? []) {
     size += part.length;
-    if (size > mostBytes) throw refusal(413, 'requestBodyTooLarge');
+    if (size > maxBytes) throw refusal(413, 'requestBodyTooLarge');
     parts.push(part);
   }
   // The account may have been deleted while the body arrived, and then nothing may be stored for it.
@@ -54,9 +54,9 @@ async function readBytes(context: Context<Partial<SignedIn>>, mostBytes: number)
 export async function readBody<Schema extends v.GenericSchema>(
   context: Context,
   schema: Schema,
-  mostBytes = USUAL_BYTES,
+  maxBytes = USUAL_BYTES,
 ) {
-  const text = (await readBytes(context, mostBytes)).toString();
+  const text = (await readBytes(context, maxBytes)).toString();
   let body: unknown;
   try {
     body = JSON.parse(text.trim() || '{}');

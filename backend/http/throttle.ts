@@ -10,7 +10,7 @@ interface ThrottleRule {
 }
 
 /** Limits the memory that a client can fill with ever new keys. */
-const MOST_KEYS = 100_000;
+const MAX_KEYS = 100_000;
 
 /** Recent attempts per key, in memory only. Keys are stored as fingerprints, since they can be very long. */
 function createAttempts(clock: Clock, windowMs: number, most: number) {
@@ -24,7 +24,7 @@ function createAttempts(clock: Clock, windowMs: number, most: number) {
     add(text: string): void {
       const times = [...recent(text), clock.now()].slice(-most);
       for (const [key, others] of attempts) {
-        if (others.some(isRecent) && attempts.size < MOST_KEYS) break;
+        if (others.some(isRecent) && attempts.size < MAX_KEYS) break;
         attempts.delete(key);
       }
       attempts.delete(fingerprint(text));
@@ -73,16 +73,16 @@ export function createThrottle(
 
 /**
  * Delays attempts instead of rejecting them, so that strangers can't lock out an account's owner. After `free`
- * attempts within `windowMs`, each further one waits longer, up to `mostMs`.
+ * attempts within `windowMs`, each further one waits longer, up to `maxMs`.
  */
 export function createBrake(
   clock: Clock,
-  { free, windowMs, mostMs }: { free: number; windowMs: number; mostMs: number },
+  { free, windowMs, maxMs }: { free: number; windowMs: number; maxMs: number },
 ) {
   const attempts = createAttempts(clock, windowMs, 2 * free);
   return async (key: string): Promise<void> => {
     const over = attempts.recent(key).length - free;
     attempts.add(key);
-    if (over > 0) await wait((mostMs * over) / free);
+    if (over > 0) await wait((maxMs * over) / free);
   };
 }

@@ -13,7 +13,7 @@ interface ReportInput {
 }
 
 const DAY_MS = 86_400_000;
-const MOST_LISTED = 8;
+const MAX_LISTED = 8;
 const DEVICE_KINDS = new Map([
   ['android', 'phone'],
   ['ios', 'phone'],
@@ -75,7 +75,7 @@ function pausedShows({ history, titles, now }: ReportInput, daysAgo: (at: number
         daysAgo: daysAgo(at),
       };
     })
-    .slice(0, MOST_LISTED);
+    .slice(0, MAX_LISTED);
 }
 
 /** Statistics of the current month or year, with the previous total. Only players' reports count as watch time. */
@@ -137,14 +137,14 @@ export function insightsReport(input: ReportInput) {
       ([kind, seconds]) => ({ kind, seconds }),
     ),
     topTitles: ranked(parts, ({ viewing }) => [viewing.mediaId])
-      .slice(0, MOST_LISTED)
+      .slice(0, MAX_LISTED)
       .map(([imdbId, seconds]) => {
         const { mediaType: type, title } = viewings.find(({ mediaId }) => mediaId === imdbId)!;
         return { imdbId, type, title, seconds, poster: history.find((row) => row.imdbId === imdbId)?.poster ?? null };
       }),
     longestSession: longest ? { title: longest[0].title, seconds: longest[1] } : null,
     topGenres: ranked(parts, ({ viewing }) => genres.get(viewing.mediaId) ?? [])
-      .slice(0, MOST_LISTED)
+      .slice(0, MAX_LISTED)
       .map(([genre, seconds]) => ({ genre, seconds })),
   };
 }

@@ -8,7 +8,7 @@ import { createThrottle } from '../http/throttle';
 import { MESSAGES, type Message, type NewRoom } from './partyMessages';
 import type { Connection, People, TimerClock } from './partyTypes';
 import { createPresence } from './presence';
-import { closedWords, createRoom, MOST_MEMBERS, type Room } from './room';
+import { closedWords, createRoom, MAX_MEMBERS, type Room } from './room';
 
 const CODE_LENGTH = 6;
 const KEPT_CODES = 1000;
@@ -267,7 +267,7 @@ export function createParties(clock: TimerClock, people: People) {
       const room = rooms.get(code);
       if (!room) return ended.has(code) ? { status: 'ended' } : undefined;
       const { title, type, season, episode } = room.film.media();
-      const seats = { used: room.size(), max: MOST_MEMBERS };
+      const seats = { used: room.size(), max: MAX_MEMBERS };
       const status = seats.used < seats.max || room.member(accountId ?? '') ? 'open' : 'full';
       return { status, title, type, season, episode, hostName: people.describe(room.hostId).username, seats };
     },

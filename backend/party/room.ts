@@ -8,7 +8,7 @@ import { createRoomChat } from './roomChat';
 import { createRoomFilm } from './roomFilm';
 import { createRoomPlayback } from './roomPlayback';
 
-export const MOST_MEMBERS = 10;
+export const MAX_MEMBERS = 10;
 /** Devices try to reconnect at least every 20 s, so this covers more than half a minute without a network. */
 const GRACE_MS = 60_000;
 /** Longer than for guests, since the host's computer may go to sleep while the others take a break or keep watching. */
@@ -97,7 +97,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     if ([hostId, ...members.keys()].some((id) => people.isBlocked(id, userId))) {
       return { error: { code: 'NOT_ALLOWED' } };
     }
-    return members.size + Number(!members.has(hostId)) >= MOST_MEMBERS ? wordsOf('roomIsFull') : undefined;
+    return members.size + Number(!members.has(hostId)) >= MAX_MEMBERS ? wordsOf('roomIsFull') : undefined;
   }
 
   /** Updates a member, and tells the others if their presence changes. The room only waits for present members. */

@@ -4,7 +4,7 @@ import { createThrottle } from '../http/throttle';
 import type { Message } from './partyMessages';
 import type { Connection, Emit, People, TimerClock } from './partyTypes';
 
-const MOST_KNOCKS = 20;
+const MAX_KNOCKS = 20;
 const APPROVAL_TIMEOUT_MS = 60_000;
 
 interface AdmissionServices {
@@ -54,7 +54,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       const { userId } = connection;
       denials.check(userId);
       endKnock(userId);
-      if (knocks.size >= MOST_KNOCKS) return wordsOf('tooManyPeopleAreWaitingTo');
+      if (knocks.size >= MAX_KNOCKS) return wordsOf('tooManyPeopleAreWaitingTo');
       knocks.set(userId, { connection, cancel: clock.after(APPROVAL_TIMEOUT_MS, () => withdrawKnock(userId)) });
       emitKnock(userId);
       return { pendingApproval: true, approvalTimeoutMs: APPROVAL_TIMEOUT_MS };

@@ -6,8 +6,8 @@ import type { Emit, TimerClock } from './partyTypes';
 /** How far ahead a start is scheduled, so that players have time to receive it and to seek. */
 const LEAD_MS: Record<StartReason, number> = { start: 3000, resume: 900, resync: 1500, seek: 1500 };
 const WAITING_TOO_LONG_MS = 15_000;
-const LONGEST_ARMING_MS = 180_000;
-const LONGEST_HOLD_MS = 30_000;
+const MAX_ARMING_MS = 180_000;
+const MAX_HOLD_MS = 30_000;
 /** How long the host's position reports are ignored after a pause. Those sent before the pause would undo it. */
 const STALE_SAMPLES_MS = 1500;
 /** How far a guest's pause or stall may change the room's playback position. */
@@ -102,7 +102,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
   }
 
   /** Devices recognise a new start by a new `armUntil`. A seek while players are loading keeps the old one. */
-  function arm(position: number, armUntil = clock.now() + LONGEST_ARMING_MS): void {
+  function arm(position: number, armUntil = clock.now() + MAX_ARMING_MS): void {
     endHold();
     const pending = new Set(presentIds());
     const gate = { kind: 'arming' as const, position, pending, waitingTooLong: false, armUntil };
@@ -196,7 +196,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     stall(userId: string, { stalled, position }: Message<'room:stall'>): void {
       if (stalled && isPlaying()) {
         enter({ kind: 'holding', position: trustedPosition(userId, position), stalled: new Set() });
-        timers = [clock.after(LONGEST_HOLD_MS, () => resumeFromHold(true))];
+        timers = [clock.after(MAX_HOLD_MS, () => resumeFromHold(true))];
       }
       if (phase.kind !== 'holding' || phase.stalled.has(userId) === stalled) return;
       if (stalled) phase.stalled.add(userId);

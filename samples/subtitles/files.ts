@@ -18,14 +18,14 @@ const FILES: Record<string, Make> = {
 };
 
 /** The duration comes from the URL. Subtitles for an endless film would fill the memory. */
-const LONGEST_SECONDS = 6 * 3600;
+const MAX_SECONDS = 6 * 3600;
 
 export function subtitleFiles(): Hono {
   const app = new Hono();
   app.get('/:film/:seconds/:file', (context) => {
     const { film, file, seconds } = context.req.param();
     const make = FILES[file];
-    if (!make || !(Number(seconds) <= LONGEST_SECONDS)) return context.notFound();
+    if (!make || !(Number(seconds) <= MAX_SECONDS)) return context.notFound();
     const made = make((language) => narration(film, Number(seconds), language), Number(seconds));
     const body = typeof made === 'string' ? new TextEncoder().encode(made) : new Uint8Array(made);
     return context.body(body, 200, { 'content-type': 'application/octet-stream' });

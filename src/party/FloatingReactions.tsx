@@ -5,7 +5,7 @@ import { motion } from '#/ui/theme/motion';
 import { REACTION_SHOWN_MS } from './partyState';
 import type { PartyReaction } from './state/roomState';
 
-const MOST_SHOWN = 6;
+const MAX_SHOWN = 6;
 
 /** Fades in for 360 ms and out for the last 500 ms, before the reaction is removed from the list. */
 const floating = animation(
@@ -22,7 +22,7 @@ export function FloatingReactions({ reactions, bottom }: { reactions: readonly P
   if (reactions.length === 0) return null;
   return (
     <View style={[styles.layer, { bottom }]}>
-      {reactions.slice(-MOST_SHOWN).map(({ id, username, emote }) => (
+      {reactions.slice(-MAX_SHOWN).map(({ id, username, emote }) => (
         <View key={id} style={[styles.reaction, floating]}>
           {username ? (
             <Text numberOfLines={1} style={styles.name}>

@@ -7,9 +7,9 @@ export async function retryWithBackoff<Result>(
   ask: () => Promise<Result | null>,
   clock: Clock,
   signal: AbortSignal | undefined,
-  longestGapMs = 60_000,
+  maxGapMs = 60_000,
 ): Promise<Result | null> {
-  for (let gap = FIRST_GAP_MS; !signal?.aborted; gap = Math.min(gap * 2, longestGapMs)) {
+  for (let gap = FIRST_GAP_MS; !signal?.aborted; gap = Math.min(gap * 2, maxGapMs)) {
     await wait(clock, gap);
     const result = signal?.aborted ? null : await ask();
     if (result) return result;

@@ -2,7 +2,7 @@ import { t } from '#/i18n/messages';
 
 const FREE_FAILURES = 2;
 const FIRST_LOCK_MS = 30_000;
-const LONGEST_LOCK_MS = 300_000;
+const MAX_LOCK_MS = 300_000;
 
 /** Limits guesses of the account's password: from the third failure on, each one locks for longer. */
 export function createPinResetThrottle(now: () => number = Date.now) {
@@ -12,7 +12,7 @@ export function createPinResetThrottle(now: () => number = Date.now) {
     recordPinResetFailure(): void {
       failures += 1;
       const locks = failures - FREE_FAILURES;
-      if (locks > 0) lockedUntil = now() + Math.min(FIRST_LOCK_MS * 2 ** (locks - 1), LONGEST_LOCK_MS);
+      if (locks > 0) lockedUntil = now() + Math.min(FIRST_LOCK_MS * 2 ** (locks - 1), MAX_LOCK_MS);
     },
     pinResetLockRemainingMs: (): number => Math.max(0, lockedUntil - now()),
     resetPinResetThrottle(): void {

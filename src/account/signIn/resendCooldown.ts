@@ -7,13 +7,13 @@ import { responseBody } from '../failureText';
 const RESEND_COOLDOWN_CODE = 'VERIFICATION_RESEND_COOLDOWN';
 /** Default if the backend names no delay. */
 const RESEND_COOLDOWN_SECONDS = 60;
-const LONGEST_SECONDS = 3600;
+const MAX_SECONDS = 3600;
 const TICK_MS = 250;
 
 function wholeSeconds(value: unknown): number | undefined {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
   if (typeof number !== 'number' || !Number.isFinite(number) || number <= 0) return undefined;
-  return Math.min(Math.ceil(number), LONGEST_SECONDS);
+  return Math.min(Math.ceil(number), MAX_SECONDS);
 }
 
 /** Reads the delay before the next code from a response or an error. */

@@ -72,11 +72,11 @@ function joinCatalogPages(read: CatalogPage, page: CatalogPage): CatalogPage {
 
 /** Enough new titles to fill a row, or most of a phone's screen. */
 const ENOUGH_TITLES = 12;
-const MOST_PAGES = 5;
+const MAX_PAGES = 5;
 
 interface CatalogReading {
   read: CatalogPage;
-  /** Stopped at `MOST_PAGES`, though the catalogue has more pages. */
+  /** Stopped at `MAX_PAGES`, though the catalogue has more pages. */
   hasStoppedEarly: boolean;
 }
 
@@ -89,7 +89,7 @@ interface ReadingOptions {
 
 /**
  * Loads the pages after `soFar`, and yields after each one. Ends with the catalogue, after `ENOUGH_TITLES` new titles,
- * or after `MOST_PAGES`, since an endless catalogue may have no match.
+ * or after `MAX_PAGES`, since an endless catalogue may have no match.
  */
 export async function* readCatalogOn(
   soFar: CatalogPage,
@@ -99,11 +99,11 @@ export async function* readCatalogOn(
   const count = ({ items }: CatalogPage) => items.filter(isWanted).length;
   const enough = count(soFar) + ENOUGH_TITLES;
   let read = soFar;
-  for (let pages = 1; pages <= MOST_PAGES; pages++) {
+  for (let pages = 1; pages <= MAX_PAGES; pages++) {
     if (read.next) await whenSeen();
     read = joinCatalogPages(read, await fetchPage(read.next ?? undefined));
     const hasMore = read.next !== null && count(read) < enough;
-    yield { read, hasStoppedEarly: hasMore && pages === MOST_PAGES };
+    yield { read, hasStoppedEarly: hasMore && pages === MAX_PAGES };
     if (!hasMore) return;
   }
 }

@@ -15,7 +15,7 @@ export interface AddonInstallOutcome {
   reason?: string | undefined;
 }
 
-const MOST_NAMES = 3;
+const MAX_NAMES = 3;
 
 /** Sorts the keys of all objects, so that equal values have equal JSON. */
 function sorted(value: unknown): unknown {
@@ -71,8 +71,8 @@ function summarize(outcomes: readonly AddonInstallOutcome[], groups: Groups): st
     // Only the first names are listed, so those with a reason come first.
     const labels = group.toSorted((a, b) => Number(!a.reason) - Number(!b.reason)).map(labelOf);
     if (labels.length === 0) return '';
-    const names = labels.slice(0, MOST_NAMES).join(', ');
-    const more = labels.length - MOST_NAMES;
+    const names = labels.slice(0, MAX_NAMES).join(', ');
+    const more = labels.length - MAX_NAMES;
     return t(text, { list: more > 0 ? t('{names} and {count} more', { names, count: more }) : names });
   });
   return texts.filter(Boolean).join(' ');

@@ -45,7 +45,7 @@ export function readManifest(body: unknown): AddonManifest | null {
 }
 
 /** Deeper manifests would overflow the stack when they are stored, compared or exported. */
-const MOST_LEVELS = 64;
+const MAX_LEVELS = 64;
 
 const isDeeperThan = (levels: number, value: unknown): boolean =>
   typeof value === 'object' &&
@@ -54,7 +54,7 @@ const isDeeperThan = (levels: number, value: unknown): boolean =>
 
 export function parseManifestPayload(body: unknown): AddonManifest {
   const manifest = readManifest(body);
-  if (!manifest || isDeeperThan(MOST_LEVELS, manifest)) throw new InvalidManifestError();
+  if (!manifest || isDeeperThan(MAX_LEVELS, manifest)) throw new InvalidManifestError();
   return manifest;
 }
 

@@ -1,7 +1,7 @@
 import { sha256Hex } from '#/core/values/sha256';
 import { PROVIDER_SUFFIX_HASHES } from './providerSuffixHashes';
 
-const MOST_IDS = 5;
+const MAX_IDS = 5;
 const LONGEST = 150;
 
 /** Makes an add-on's id safe for reports, since ids of private add-ons may contain API keys. */
@@ -13,7 +13,7 @@ export function addonIdForReport(id: unknown): string {
 }
 
 export function addonContext(ids: readonly unknown[]): string {
-  const distinct = [...new Set(ids.map(addonIdForReport))].slice(0, MOST_IDS);
+  const distinct = [...new Set(ids.map(addonIdForReport))].slice(0, MAX_IDS);
   let joined = '';
   for (const id of distinct) {
     const longer = joined ? `${joined},${id}` : id;

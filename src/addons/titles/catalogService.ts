@@ -17,18 +17,18 @@ import { hasKnownGenres, isKidSafeMeta, kidBlockOf } from './kidSafe';
 import { normalizeMetaLists } from './metaLists';
 import { isBroadcastType, isMovieOrSeriesType, metaTypeCandidates } from './titleTypes';
 
-const MOST_METAS = 150;
+const MAX_METAS = 150;
 const DEFAULT_TTL = 300;
 /**
  * For series without episodes, which may be an add-on's error. They are cached for seconds, so that only simultaneous
  * calls share the response.
  */
 const NO_EPISODES_POLICY = { ttl: 5, staleRevalidate: 0, staleError: DEFAULT_TTL };
-const MOST_ENRICHED = 50;
+const MAX_ENRICHED = 50;
 const KID_BLOCKS_KEY = 'kinzo.kidBlocks.v2';
 /** Deleted, since it stored unknown titles as safe. */
 const OLDER_KID_BLOCKS_KEY = 'kinzo.kidBlocks.v1';
-const MOST_KID_BLOCKS = 5000;
+const MAX_KID_BLOCKS = 5000;
 
 /**
  * Whether a title is blocked for kids. Null if no add-on has the title, or if its genres aren't in English. Undefined
@@ -99,7 +99,7 @@ const PERSON_FIELDS = {
 
 /** Details of titles from the add-ons, the public metadata add-on and the backend. */
 export function createCatalogService({ addons, publicMeta, api, profiles, storage }: CatalogServiceServices) {
-  const metas = createHintedCache<AddonMeta>(MOST_METAS);
+  const metas = createHintedCache<AddonMeta>(MAX_METAS);
   /** Null if the title has no IMDb id. */
   const trackingIds = new Map<string, string | null>();
   let kidBlocks: Map<string, unknown> | undefined;
@@ -176,7 +176,7 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
       return wasBlocked ?? (isBlocked === null && isBroadcastType(type) ? false : isBlocked);
     }
     if (isBlocked !== wasBlocked) {
-      setBounded(blocksFound(), keyOf(type, id), isBlocked, MOST_KID_BLOCKS);
+      setBounded(blocksFound(), keyOf(type, id), isBlocked, MAX_KID_BLOCKS);
       storage.setJSON(KID_BLOCKS_KEY, Object.fromEntries(blocksFound()));
     }
     return isBlocked;
@@ -248,7 +248,7 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     peekCachedMeta: (type: string, id: string): AddonMeta | undefined => metas.peek(keyOf(type, id)),
 
     async enrichMetadata(imdbIds: readonly string[]): Promise<Record<string, unknown>> {
-      const asked = [...new Set(imdbIds.filter((id) => /^tt\d/.test(id)))].slice(0, MOST_ENRICHED);
+      const asked = [...new Set(imdbIds.filter((id) => /^tt\d/.test(id)))].slice(0, MAX_ENRICHED);
       if (asked.length === 0) return {};
       const found = await payload(api.post('/metadata/enrich', { ids: asked }, { idempotentRetry: true }));
       return isRecord(found) ? found : {};

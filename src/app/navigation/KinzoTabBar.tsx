@@ -8,7 +8,7 @@ import { transition } from '#/platform/views/transitions';
 import { CountBadge } from '#/ui/controls/CountBadge';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { Bookmark, Calendar, Circle, Home, Search, Settings } from '#/ui/icons/icons';
-import { BAR_HEIGHT, FADE_HEIGHT, SMALLEST_INSET } from '#/ui/layout/tabBarSize';
+import { BAR_HEIGHT, FADE_HEIGHT, MIN_INSET } from '#/ui/layout/tabBarSize';
 import { TABLET_UI_SCALE } from '#/ui/layout/tabletUiScale';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { springPath } from '#/ui/motion/springCurve';
@@ -64,7 +64,7 @@ export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps
   return (
     <View
       role="navigation"
-      style={[styles.wrapper, isLow && styles.low, { paddingBottom: Math.max(bottom, isLow ? 0 : SMALLEST_INSET) }]}
+      style={[styles.wrapper, isLow && styles.low, { paddingBottom: Math.max(bottom, isLow ? 0 : MIN_INSET) }]}
     >
       <View style={[styles.fade, { backgroundImage: endOfContent(darkBackground) }]} />
       <View style={[styles.fade, { backgroundImage: fadeInto(background) }]} />

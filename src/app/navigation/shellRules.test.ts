@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { chainRoutesToDrop, LONGEST_CHAIN } from '#/ui/navigation/browseChain';
+import { chainRoutesToDrop, MAX_CHAIN_LENGTH } from '#/ui/navigation/browseChain';
 import { decideFirstRoute, type SessionState } from './firstRoute';
 
 const user = { id: 'a', email: 'a@kinzo.test', username: 'a', emailVerified: true };
@@ -20,7 +20,7 @@ test.each<[string, Partial<SessionState>, string | undefined]>([
 
 test('only the oldest pages of the latest browse chain are dropped', () => {
   const stack = (...names: string[]) => names.map((name, index) => ({ key: `${index}`, name }));
-  const chain = Array.from({ length: LONGEST_CHAIN }, (_, step) => (step % 2 ? 'Person' : 'Metadata'));
+  const chain = Array.from({ length: MAX_CHAIN_LENGTH }, (_, step) => (step % 2 ? 'Person' : 'Metadata'));
   expect(chainRoutesToDrop(stack('MainTabs', ...chain))).toEqual([]);
   expect(chainRoutesToDrop(stack('MainTabs', 'Metadata', 'Streams', 'Person', 'Metadata', ...chain))).toEqual([
     '3',

@@ -11,13 +11,13 @@ export interface MonthCell {
   date: number;
   inMonth: boolean;
   isToday: boolean;
-  /** One row for each series whose poster is shown, at most `MOST_THUMBS`. */
+  /** One row for each series whose poster is shown, at most `MAX_THUMBS`. */
   thumbs: AgendaRow[];
   /** Number of series on this day that aren't in `thumbs`. */
   overflow: number;
 }
 
-const MOST_THUMBS = 2;
+const MAX_THUMBS = 2;
 
 export const monthOf = (day: string): CalendarMonth => day.slice(0, 7);
 
@@ -35,7 +35,7 @@ export function buildMonthGrid(month: CalendarMonth, rows: RowsByDay, today: str
   const cellOf = (day: string): MonthCell => {
     const ofDay = rows.get(day) ?? [];
     const series = ofDay.filter((row) => row === ofDay.find(({ seriesId }) => seriesId === row.seriesId));
-    const thumbs = series.slice(0, MOST_THUMBS);
+    const thumbs = series.slice(0, MAX_THUMBS);
     return {
       day,
       date: Number(day.slice(8)),

@@ -10,7 +10,7 @@ export type HomeListEntry = 'hero' | 'continue' | HomeRow;
 /** Items by row key. */
 export type RowItems = Readonly<Record<string, readonly CatalogItem[]>>;
 
-const MOST_FEATURED = 5;
+const MAX_FEATURED = 5;
 
 export const catalogHomeRows = (rows: readonly CatalogRow[], items: RowItems): HomeRow[] =>
   rows.map(({ key, title, type, catalogId, addonId, addonName }) => ({
@@ -27,7 +27,7 @@ export const catalogHomeRows = (rows: readonly CatalogRow[], items: RowItems): H
 export function featuredItems(rows: readonly Pick<CatalogRow, 'key' | 'type'>[], items: RowItems): CatalogItem[] {
   const films = rows.filter(({ type }) => type === 'movie').map(({ key }) => items[key] ?? []);
   const named = films.map((row) => row.filter(({ name }) => name?.trim()));
-  return named.find((row) => row.length > 0)?.slice(0, MOST_FEATURED) ?? [];
+  return named.find((row) => row.length > 0)?.slice(0, MAX_FEATURED) ?? [];
 }
 
 interface HomeRowChoices {

@@ -107,8 +107,8 @@ export function PausedShows({ shows }: { shows: readonly PausedShow[] }) {
   );
 }
 
-const MOST_TITLES = 5;
-const SHORTEST_SITTING_SECONDS = 600;
+const MAX_TITLES = 5;
+const MIN_SITTING_SECONDS = 600;
 
 export function TopShelf({
   titles,
@@ -123,7 +123,7 @@ export function TopShelf({
   return (
     <InsightPanel title={t('Most watched')}>
       <TitleRow>
-        {[...titles.slice(0, MOST_TITLES).entries()].map(([place, item]) => (
+        {[...titles.slice(0, MAX_TITLES).entries()].map(([place, item]) => (
           <TitleCard
             key={place}
             item={item}
@@ -147,7 +147,7 @@ export function TopShelf({
           </TitleCard>
         ))}
       </TitleRow>
-      {longest && longest.seconds >= SHORTEST_SITTING_SECONDS && (
+      {longest && longest.seconds >= MIN_SITTING_SECONDS && (
         <Text style={insightText.muted}>
           {t.rich('Longest sitting: <text>{formatDuration}</text>', {
             formatDuration: formatDuration(longest.seconds),

@@ -53,7 +53,7 @@ export interface BlurSource {
 
 /** URLs whose blurred copy has loaded before. Their badges are blurred at once, without waiting for `requestFrost`. */
 const blurred = new Set<string>();
-const MOST_BLURRED = 600;
+const MAX_BLURRED = 600;
 
 const BLUR_RADIUS = Math.max(1, Math.round((GLASS.badgeBlurRadius * 3) / 12));
 const FADE_MS = 150;
@@ -90,7 +90,7 @@ export function BadgePlate({ style, children, blurSource }: BadgePlateProps) {
             opacity={strength}
             fadeInMs={blurred.has(uri) ? 0 : FADE_MS}
             onLoad={() => {
-              if (blurred.size >= MOST_BLURRED) blurred.clear();
+              if (blurred.size >= MAX_BLURRED) blurred.clear();
               blurred.add(uri);
             }}
           />

@@ -4,7 +4,7 @@ import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { createTimer } from '#/core/timer';
 import { type AppStateValue, onAppStateChange } from '#/platform/device/appState';
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
-import { BACKEND_FIRST_DELAY_MS, BACKEND_LONGEST_DELAY_MS } from './retryDelays';
+import { BACKEND_FIRST_DELAY_MS, BACKEND_MAX_DELAY_MS } from './retryDelays';
 import { createUnsentWork } from './unsentWork';
 
 interface BackendOnlineServices {
@@ -63,7 +63,7 @@ export function createBackendOnline(services: BackendOnlineServices) {
       triedLaterAt = clock.now();
       if (isDue) return;
       emitAfter(delay);
-      delay = Math.min(delay * 2, BACKEND_LONGEST_DELAY_MS);
+      delay = Math.min(delay * 2, BACKEND_MAX_DELAY_MS);
     },
 
     /**

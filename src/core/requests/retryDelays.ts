@@ -10,17 +10,17 @@ export const TRANSIENT_RETRY_MS = 750;
 /** After a 429 response without a retry time. Doubles with each retry. */
 export const RATE_LIMIT_WAIT_MS = 1500;
 /** Limits the retry time that a 429 response asks for. */
-export const LONGEST_RATE_LIMIT_WAIT_MS = 8000;
+export const MAX_RATE_LIMIT_WAIT_MS = 8000;
 /** After the second refusal of the same request. Doubles with each further one. */
 export const REFUSED_WAIT_MS = 600_000;
 
 /** Retry delays of `backendOnline`. They double, so that devices don't flood a recovering backend. */
 export const BACKEND_FIRST_DELAY_MS = 2000;
-export const BACKEND_LONGEST_DELAY_MS = 60_000;
+export const BACKEND_MAX_DELAY_MS = 60_000;
 
 /** Reconnect delays of the sync socket. Their limit is low, since other devices' changes arrive through it. */
 export const SOCKET_FIRST_DELAY_MS = 1000;
-export const SOCKET_LONGEST_DELAY_MS = 20_000;
+export const SOCKET_MAX_DELAY_MS = 20_000;
 /** Time between messages that keep the sync socket open, since proxies may close an idle one. */
 export const SOCKET_KEEP_ALIVE_MS = 25_000;
 /** Polls for changes that the socket missed. */

@@ -9,7 +9,7 @@ import { DetailsSectionTitle } from '../DetailsSectionTitle';
 import { useDetailsLayout } from '../detailsLayout';
 import { CAST_CHIP_HEIGHT, CAST_CHIP_WIDTH, CAST_PHOTO, CastChipComponent } from './CastChip';
 
-const MOST_NAMES = 8;
+const MAX_NAMES = 8;
 
 interface CastSectionProps {
   cast: readonly CastMember[];
@@ -41,7 +41,7 @@ export function CastSection({ cast, names, style }: CastSectionProps) {
           renderCard={(member) => <CastChipComponent member={member} onPress={open} />}
         />
       ) : (
-        <Text style={[styles.names, { paddingHorizontal: edge }]}>{names?.slice(0, MOST_NAMES).join(', ')}</Text>
+        <Text style={[styles.names, { paddingHorizontal: edge }]}>{names?.slice(0, MAX_NAMES).join(', ')}</Text>
       )}
     </NimboIn>
   );

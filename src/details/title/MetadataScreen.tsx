@@ -17,7 +17,7 @@ import { TitleSkeleton } from './page/TitleSkeleton';
 import { createTitleStore } from './titleStore';
 import { useHeroImages } from './useHeroImages';
 
-const LONGEST_TRANSITION_MS = 400;
+const MAX_TRANSITION_MS = 400;
 
 /** A title's page. The `key` resets all state when the title changes. */
 export function MetadataScreen() {
@@ -31,7 +31,7 @@ function useTransitionDone(): boolean {
   const navigation = useRootNavigation();
   const [isDone, setDone] = useState(false);
   useEffect(() => {
-    const cancel = systemClock.after(LONGEST_TRANSITION_MS, () => setDone(true));
+    const cancel = systemClock.after(MAX_TRANSITION_MS, () => setDone(true));
     const stopListening = navigation.addListener('transitionEnd', () => setDone(true));
     return () => {
       cancel();

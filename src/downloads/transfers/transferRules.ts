@@ -15,7 +15,7 @@ export function isPlaceholderTransfer(declaredBytes: number | undefined, actualB
 }
 
 /** A busy page receives several delayed reports at once, too close together to measure a speed. */
-const SHORTEST_SAMPLE_MS = 500;
+const MIN_SAMPLE_MS = 500;
 
 export interface SpeedSample {
   bytes: number;
@@ -26,7 +26,7 @@ export interface SpeedSample {
 
 export function nextSpeedSample(last: SpeedSample | undefined, bytes: number, at: number): SpeedSample {
   // With fewer bytes than before, the transfer has restarted.
-  if (!last || at - last.at < SHORTEST_SAMPLE_MS || bytes < last.bytes) return { bytes, at, speed: last?.speed ?? 0 };
+  if (!last || at - last.at < MIN_SAMPLE_MS || bytes < last.bytes) return { bytes, at, speed: last?.speed ?? 0 };
   const measured = ((bytes - last.bytes) / (at - last.at)) * 1000;
   return { bytes, at, speed: last.speed > 0 ? 0.6 * last.speed + 0.4 * measured : measured };
 }
@@ -41,8 +41,8 @@ export const downloadsFolder = (documentsFolder: string): string =>
 export const fileUri = (path: string): string => (path.startsWith('file://') ? path : `file://${path}`);
 export const plainPath = (uri: string): string => uri.replace(/^file:\/\//, '');
 
-const LONGEST_NAME = 120;
-const safeName = (text: string) => text.replace(/[^a-z\d]/gi, '_').slice(0, LONGEST_NAME);
+const MAX_NAME_LENGTH = 120;
+const safeName = (text: string) => text.replace(/[^a-z\d]/gi, '_').slice(0, MAX_NAME_LENGTH);
 
 /** Path of a profile's download. Adds a number if it is taken, since ids may differ only in removed characters. */
 export function targetFile(
@@ -60,6 +60,6 @@ export function targetFile(
 /** File name of a poster's copy. Adds a hash if the id is too long or has characters that file names can't have. */
 export function artFileName(imdbId: string, address: string): string {
   const ending = /^[^?#]*\.(png|webp)(?:[?#]|$)/i.exec(address)?.[1]?.toLowerCase() ?? 'jpg';
-  const isWhole = imdbId.length <= LONGEST_NAME && /^[ -~]*$/.test(imdbId);
+  const isWhole = imdbId.length <= MAX_NAME_LENGTH && /^[ -~]*$/.test(imdbId);
   return `${safeName(imdbId)}${isWhole ? '' : `-${sha256Hex(imdbId).slice(0, 8)}`}.${ending}`;
 }

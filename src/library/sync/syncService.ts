@@ -2,7 +2,7 @@ import { type Clock, systemClock, wait } from '#/core/clock';
 import { type ApiClient, type ApiEnvelope, type ApiRequestOptions, apiClient } from '#/core/requests/apiClient';
 import { isRefusal } from '#/core/requests/apiFailure';
 import { requireField } from '#/core/requests/backendResponse';
-import { LONGEST_RATE_LIMIT_WAIT_MS, RATE_LIMIT_WAIT_MS } from '#/core/requests/retryDelays';
+import { MAX_RATE_LIMIT_WAIT_MS, RATE_LIMIT_WAIT_MS } from '#/core/requests/retryDelays';
 import { asRecord, textsIn } from '#/core/values/records';
 import { failureStatus } from '../failureStatus';
 import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
@@ -54,7 +54,7 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
         if (failureStatus(error) !== 429 || attempt === RATE_LIMIT_RETRIES) throw error;
         const { headers } = (error as { response: { headers: Readonly<Record<string, string>> } }).response;
         const asked = retryAfterMs(headers['retry-after'], clock.now());
-        await wait(clock, Math.min(asked ?? RATE_LIMIT_WAIT_MS * 2 ** attempt, LONGEST_RATE_LIMIT_WAIT_MS));
+        await wait(clock, Math.min(asked ?? RATE_LIMIT_WAIT_MS * 2 ** attempt, MAX_RATE_LIMIT_WAIT_MS));
       }
     }
   }

@@ -197,7 +197,7 @@ export function serverArtChain(item: ServerItem): ServerArtRef[] {
   ];
 }
 
-const LONGEST_OVERVIEW = 400;
+const MAX_OVERVIEW_LENGTH = 400;
 
 /** Year, length and rating, and under them the overview. */
 export function serverDetailsLine({ ProductionYear, RunTimeTicks, CommunityRating = 0, Overview }: ServerItem): string {
@@ -208,6 +208,6 @@ export function serverDetailsLine({ ProductionYear, RunTimeTicks, CommunityRatin
     CommunityRating > 0 && CommunityRating.toFixed(1),
   ];
   const whole = Overview?.trim() ?? '';
-  const overview = whole.length > LONGEST_OVERVIEW ? `${whole.slice(0, LONGEST_OVERVIEW).trimEnd()}…` : whole;
+  const overview = whole.length > MAX_OVERVIEW_LENGTH ? `${whole.slice(0, MAX_OVERVIEW_LENGTH).trimEnd()}…` : whole;
   return [parts.filter(Boolean).join(' · '), overview].filter(Boolean).join('\n\n');
 }

@@ -30,7 +30,7 @@ import { createFriendsStore } from './friendsStore';
 import { useRecentParty, useShownInvites } from './useShownParties';
 
 /** If the window is less tall, for example on a zoomed page, the panel above the list scrolls with the list. */
-const LEAST_HEIGHT_FOR_BOTH = 360;
+const MIN_HEIGHT_FOR_BOTH = 360;
 
 export function FriendsScreen() {
   const shared = useThemedStyles(partyStyles);
@@ -68,7 +68,7 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
   const party = useWatchPartyStore();
   const { showDialog } = useDialog();
   const openLobby = useOpenLobby();
-  const isLow = useWindowDimensions().height < LEAST_HEIGHT_FOR_BOTH;
+  const isLow = useWindowDimensions().height < MIN_HEIGHT_FOR_BOTH;
   const [{ friends, actions }] = useState(() => {
     const services = { userId, api: apiClient, party, showDialog, openLobby };
     const friends = createFriendsStore(services);

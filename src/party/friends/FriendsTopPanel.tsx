@@ -18,8 +18,8 @@ import { codeInMessage, friendShareText, typedPartyCode } from '../share/shareLi
 import { useWatchParty } from '../WatchPartyProvider';
 import { FRIEND_LIMIT, type FriendActions } from './friendActions';
 
-const SHORTEST_JOIN_CODE = 4;
-const LONGEST_JOIN_CODE = 8;
+const MIN_JOIN_CODE_LENGTH = 4;
+const MAX_JOIN_CODE_LENGTH = 8;
 
 interface FriendsTopPanelProps {
   username: string;
@@ -131,7 +131,7 @@ function AddRow({ add }: { add: FriendActions['add'] }) {
 function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
   const shared = useThemedStyles(partyStyles);
   const { text, setText, isBusy, submit } = useSentText(join);
-  const canJoin = text.trim().length >= SHORTEST_JOIN_CODE;
+  const canJoin = text.trim().length >= MIN_JOIN_CODE_LENGTH;
   const joinTyped = () => canJoin && submit(text.trim());
   useCopiedPartyOffer(true, (code) => {
     setText(code);
@@ -144,7 +144,7 @@ function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
           label={t('Watch party code...')}
           aria-label={t('Watch party code')}
           value={text}
-          onChangeText={(typed) => setText(typedPartyCode(typed, LONGEST_JOIN_CODE))}
+          onChangeText={(typed) => setText(typedPartyCode(typed, MAX_JOIN_CODE_LENGTH))}
           style={text !== '' && shared.code}
           autoFocus
           autoCapitalize="characters"

@@ -10,7 +10,7 @@ import type { RoomState } from '../state/roomState';
 import type { LobbyCandidate } from './lobbyCandidates';
 
 /** Upper limit of the countdown. On a device with a wrong clock, the start may seem to be minutes away. */
-const LONGEST_COUNTDOWN_MS = 8000;
+const MAX_COUNTDOWN_MS = 8000;
 
 export const episodeOf = ({ type, season, episode }: PartyMedia) =>
   type === 'series' && season != null && episode != null ? { season, episode } : null;
@@ -64,7 +64,7 @@ export function runCountdown({ clock, remainingMs, show, onEnd }: Countdown): Un
   let cancel = () => {};
   function tick(): void {
     const remaining = remainingMs();
-    if (remaining <= 0 || clock.now() - begunAt > LONGEST_COUNTDOWN_MS) {
+    if (remaining <= 0 || clock.now() - begunAt > MAX_COUNTDOWN_MS) {
       onEnd();
       return;
     }

@@ -7,7 +7,7 @@ interface Pictured {
 }
 
 /** Minimum length of a URL part that may be a key. Shorter parts are ordinary words such as "films". */
-const SHORTEST_KEY = 8;
+const MIN_KEY_LENGTH = 8;
 
 /**
  * Returns all parts of a URL that may be the user's key: login, path and query. Decoded, since an add-on may escape the
@@ -19,7 +19,7 @@ function possibleKeys(address: string): string[] {
   const parts = [username, password, ...`${pathname}${search}`.split(/[/?&]/)];
   return parts
     .map((part) => percentDecoded(part) ?? part)
-    .filter((part) => part.length >= SHORTEST_KEY && !/^manifest\.json$/i.test(part));
+    .filter((part) => part.length >= MIN_KEY_LENGTH && !/^manifest\.json$/i.test(part));
 }
 
 /**

@@ -1,7 +1,7 @@
 import type { Unsubscribe } from '#/platform/subscription';
 
 /** Smaller changes of the visual viewport are caused by the browser's toolbars. */
-const LEAST_KEYBOARD = 100;
+const MIN_KEYBOARD_HEIGHT = 100;
 
 /**
  * Calls `listener` with the y position of the on-screen keyboard's top edge when it opens or resizes, and with null
@@ -12,7 +12,7 @@ export function onKeyboard(listener: (topEdge: number | null) => void): Unsubscr
   if (!visible) return () => {};
   let shown = false;
   const onResize = () => {
-    const covers = window.innerHeight - visible.height * visible.scale >= LEAST_KEYBOARD;
+    const covers = window.innerHeight - visible.height * visible.scale >= MIN_KEYBOARD_HEIGHT;
     if (covers) listener(visible.offsetTop + visible.height);
     else if (shown) listener(null);
     shown = covers;

@@ -23,7 +23,7 @@ const INFLATE_STEP = 1024;
  * After so much input without output, unpacking stops: the data has ended, or is damaged. This is twice the size of the
  * longest uncompressed block.
  */
-const LONGEST_SILENCE = 131_072;
+const MAX_SILENT_BYTES = 131_072;
 
 function* inflateRaw(input: Uint8Array): Work<Uint8Array> {
   const pieces: Uint8Array[] = [];
@@ -35,7 +35,7 @@ function* inflateRaw(input: Uint8Array): Work<Uint8Array> {
     if (piece.length > 0) silence = 0;
     pieces.push(piece);
   });
-  for (let at = 0; at < input.length && silence < LONGEST_SILENCE; at += INFLATE_STEP) {
+  for (let at = 0; at < input.length && silence < MAX_SILENT_BYTES; at += INFLATE_STEP) {
     silence += INFLATE_STEP;
     inflate.push(input.subarray(at, at + INFLATE_STEP));
     yield;
@@ -71,13 +71,13 @@ function* gunzip(bytes: Uint8Array): Work<Uint8Array> {
 }
 
 const ZIP = { local: 0x04034b50, entry: 0x02014b50, end: 0x06054b50 };
-const LONGEST_ZIP_COMMENT = 65_535;
+const MAX_ZIP_COMMENT_BYTES = 65_535;
 
 /** The offset of the first subtitle file's entry in the directory. */
 function firstSubtitleEntry(bytes: Uint8Array): number {
   const { u16, u32 } = littleEndian(bytes);
   let end = bytes.length - 22;
-  const earliest = Math.max(0, end - LONGEST_ZIP_COMMENT);
+  const earliest = Math.max(0, end - MAX_ZIP_COMMENT_BYTES);
   while (end >= earliest && u32(end) !== ZIP.end) end -= 1;
   demand(end >= earliest);
   let at = u32(end + 16);

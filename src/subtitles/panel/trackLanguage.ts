@@ -66,7 +66,7 @@ function firstNamedLanguage(title: string): SubtitleLanguage | undefined {
   return undefined;
 }
 
-const MOST_REMEMBERED_TITLES = 500;
+const MAX_REMEMBERED_TITLES = 500;
 /** Cached, since sorting, counting and rendering a list all look up the same titles. */
 const languagesByTitle = new Map<string, SubtitleLanguage | undefined>();
 
@@ -75,7 +75,7 @@ export function languageFromTitle(title: string | null | undefined): SubtitleLan
   const key = title?.trim();
   if (!key) return undefined;
   if (!languagesByTitle.has(key)) {
-    if (languagesByTitle.size > MOST_REMEMBERED_TITLES) languagesByTitle.clear();
+    if (languagesByTitle.size > MAX_REMEMBERED_TITLES) languagesByTitle.clear();
     languagesByTitle.set(key, firstNamedLanguage(key));
   }
   return languagesByTitle.get(key);

@@ -26,9 +26,9 @@ export interface SubtitleQuery {
   onFound?: (found: readonly OnlineSubtitle[]) => void;
 }
 
-const MOST_PER_LANGUAGE = 5;
+const MAX_PER_LANGUAGE = 5;
 /** The delay between retries grows to this: some add-ons always fail, and a film may stay paused all night. */
-const LONGEST_GAP_MS = 600_000;
+const MAX_GAP_MS = 600_000;
 
 function titleOf({ id, season, episode, videoId }: SubtitleQuery): { type: string; id: string } {
   if (videoId) return { type: 'series', id: videoId };
@@ -47,7 +47,7 @@ function readResponse(body: unknown, addon: InstalledAddon): OnlineSubtitle[] {
     if (typeof url !== 'string' || typeof lang !== 'string' || !url || !lang) continue;
     const languageCode = lang.toLowerCase();
     const count = counts.get(languageCode) ?? 0;
-    if (count >= MOST_PER_LANGUAGE) continue;
+    if (count >= MAX_PER_LANGUAGE) continue;
     counts.set(languageCode, count + 1);
     const ownId = typeof id === 'string' || typeof id === 'number' ? String(id) : '';
     const ownLabel = typeof label === 'string' ? label.trim() : '';
@@ -96,7 +96,7 @@ export async function searchSubtitles(
   }
 
   async function retryLater(addon: InstalledAddon, place: number): Promise<void> {
-    results[place] = (await retryWithBackoff(() => ask(addon), clock, signal, LONGEST_GAP_MS)) ?? [];
+    results[place] = (await retryWithBackoff(() => ask(addon), clock, signal, MAX_GAP_MS)) ?? [];
     onFound?.(results.flat());
   }
 

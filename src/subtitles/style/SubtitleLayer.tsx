@@ -25,9 +25,9 @@ interface LiveSubtitleLayerProps {
 }
 
 /** Limits the text, since a file can put all of it into one cue. */
-const MOST_LINES = 24;
-const MOST_CHARACTERS = 2000;
-const drawable = (text: string) => text.slice(0, MOST_CHARACTERS).split('\n', MOST_LINES).join('\n');
+const MAX_LINES = 24;
+const MAX_CHARACTERS = 2000;
+const drawable = (text: string) => text.slice(0, MAX_CHARACTERS).split('\n', MAX_LINES).join('\n');
 
 /** Covers the picture, and shows the current subtitles at its bottom and top. Its height determines the font size. */
 export function LiveSubtitleLayer(props: LiveSubtitleLayerProps) {

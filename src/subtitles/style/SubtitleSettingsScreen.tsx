@@ -37,7 +37,7 @@ import { usePhoneSubtitle } from './usePhoneSubtitle';
 const WIDEST_COLUMN = 760;
 const BACK_SIZE = 40;
 /** Maximum height of the preview as a share of the window's, since it stays visible while the rest scrolls. */
-const HIGHEST_PREVIEW = 0.4;
+const MAX_PREVIEW_SHARE = 0.4;
 
 /** Settings for the look of subtitles, with a preview in the shape of the player. */
 export function SubtitleSettingsScreen() {
@@ -51,7 +51,7 @@ export function SubtitleSettingsScreen() {
   const style = { ...stored, ...dragged };
   const column = { width: Math.min(width, WIDEST_COLUMN), alignSelf: 'center' } as const;
   const shape = Math.max(width, height) / Math.min(width, height);
-  const previewWidth = Math.round(Math.min(column.width - 2 * spacing.xl, height * HIGHEST_PREVIEW * shape));
+  const previewWidth = Math.round(Math.min(column.width - 2 * spacing.xl, height * MAX_PREVIEW_SHARE * shape));
   const previewHeight = Math.round(previewWidth / shape);
 
   const opacity = (field: 'textOpacity' | 'backgroundOpacity') => ({

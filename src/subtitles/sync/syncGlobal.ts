@@ -24,9 +24,9 @@ interface GlobalAlignment {
  * from scale 1, and the required gain in score.
  */
 const FLAT_SLOPE = 0.00005;
-const LEAST_SCALE_CHANGE = 0.0005;
-const MOST_DRIFT = 0.08;
-const LEAST_FIT_GAIN = 0.02;
+const MIN_SCALE_CHANGE = 0.0005;
+const MAX_DRIFT = 0.08;
+const MIN_FIT_GAIN = 0.02;
 
 function* bestKnownScale({ ref, tgt }: SyncLists): Work<OffsetSearchResult> {
   let other = { a: 1, score: -1 };
@@ -102,8 +102,8 @@ export function* alignGlobal(lists: SyncLists, mayFit: boolean): Work<GlobalAlig
   const failed = yield* gate(lists, best);
   if (failed.length === 0 || !mayFit || failed.includes('count-ratio')) return { best, failed };
   const { a, b } = yield* fitDrift(lists, best);
-  if (Math.abs(a - best.a) < LEAST_SCALE_CHANGE || Math.abs(a - 1) > MOST_DRIFT) return { best, failed };
+  if (Math.abs(a - best.a) < MIN_SCALE_CHANGE || Math.abs(a - 1) > MAX_DRIFT) return { best, failed };
   const fitted = yield* searchOffset(lists.ref, lists.tgt, a, Math.round(b));
-  const isBetter = fitted.score >= best.score + LEAST_FIT_GAIN && (yield* gate(lists, fitted)).length === 0;
+  const isBetter = fitted.score >= best.score + MIN_FIT_GAIN && (yield* gate(lists, fitted)).length === 0;
   return isBetter ? { best: fitted, failed: [] } : { best, failed, fitted };
 }

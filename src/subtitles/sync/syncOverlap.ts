@@ -20,7 +20,7 @@ export interface OffsetSearchResult {
 }
 
 const SCORES_PER_TURN = 8;
-const MOST_PEAKS = 6;
+const MAX_PEAKS = 6;
 
 export function unionOf(intervals: readonly SyncInterval[]): IntervalUnion {
   const starts: number[] = [];
@@ -122,7 +122,7 @@ export function topPeaks(curve: Float64Array): number[] {
   for (const index of [...curve.keys()].filter(isPeak).sort((x, y) => curve[y]! - curve[x]!)) {
     const offset = coarseOffset(curve, index);
     if (kept.every((other) => Math.abs(other - offset) >= SYNC_P.PEAK_EXCL_MS)) kept.push(offset);
-    if (kept.length === MOST_PEAKS) break;
+    if (kept.length === MAX_PEAKS) break;
   }
   return kept;
 }

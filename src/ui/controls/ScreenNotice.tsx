@@ -16,12 +16,12 @@ interface ScreenNoticeProps {
 }
 
 /** In windows lower than this, the icon is left out, so that the text has room. */
-const LOWEST_WITH_ICON = 480;
+const MIN_HEIGHT_WITH_ICON = 480;
 
 /** Fills a screen that has nothing to show: explains why, and offers buttons. */
 export function ScreenNotice({ icon, title, text, plain = false, children }: ScreenNoticeProps) {
   const styles = useThemedStyles(themedStyles);
-  const hasIcon = useWindowDimensions().height >= LOWEST_WITH_ICON;
+  const hasIcon = useWindowDimensions().height >= MIN_HEIGHT_WITH_ICON;
   return (
     <View style={styles.screen}>
       {!plain && <NimboAurora intensity={0.7} />}

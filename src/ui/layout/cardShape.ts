@@ -11,7 +11,7 @@ interface ShapedTitle {
 const ASPECT_RATIO: Record<PosterShape, number> = { poster: 2 / 3, square: 1, landscape: 16 / 9 };
 
 /** Images are cropped to fill their card if the aspect ratios differ by at most this factor. */
-const MOST_CROP = 1.2;
+const MAX_CROP = 1.2;
 
 /** Width over height. */
 export function shapeAspectRatio(shape: PosterShape): number {
@@ -60,7 +60,7 @@ export const cardFit = (pictureShape: PosterShape, rowShape: PosterShape): CardF
 export function fitForImage(rowShape: PosterShape, width: unknown, height: unknown, fallback: CardFit): CardFit {
   if (!isPositive(width) || !isPositive(height)) return fallback;
   const factor = width / height / ASPECT_RATIO[rowShape];
-  return Math.max(factor, 1 / factor) <= MOST_CROP ? 'cover' : 'contain';
+  return Math.max(factor, 1 / factor) <= MAX_CROP ? 'cover' : 'contain';
 }
 
 /**

@@ -18,11 +18,11 @@ export interface ResponsiveLayout {
 }
 
 /** Windows below this height count as phones in landscape. Browser windows on a computer are rarely as low. */
-const LOWEST_TABLET = 480;
-const LOWEST_WITH_ROOM = 300;
+const MIN_TABLET_HEIGHT = 480;
+const MIN_HEIGHT_WITH_ROOM = 300;
 
 export function isTabletWindow(width: number, height: number): boolean {
-  return width >= TABLET_BREAKPOINT && height >= LOWEST_TABLET;
+  return width >= TABLET_BREAKPOINT && height >= MIN_TABLET_HEIGHT;
 }
 
 const BASE_COLUMNS = [
@@ -54,7 +54,7 @@ export function responsiveLayout(width: number, height: number): ResponsiveLayou
     height,
     isTablet,
     isWide: width >= TABLET_BREAKPOINT,
-    isLow: height < LOWEST_WITH_ROOM,
+    isLow: height < MIN_HEIGHT_WITH_ROOM,
     columns,
     contentMaxWidth,
     gridCardWidth: (padding, gap) =>

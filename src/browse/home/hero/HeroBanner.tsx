@@ -31,7 +31,7 @@ import { heroAreaWantsPortraitArt, heroArtLookupIndices } from './heroArt';
 import { HERO_TRAIL_MS, heroGeometry, heroLayerIndices, heroRelease, slideAt } from './heroLayers';
 
 const SETTLING = easingOf(motion.nimboEase);
-const MOST_SLIDES = 8;
+const MAX_SLIDES = 8;
 const SLIDE_MS = 30_000;
 /** How far a finger moves before it counts as a swipe, or as scrolling the page. */
 const SWIPE_START = 14;
@@ -47,7 +47,7 @@ interface HeroBannerProps {
 
 /** The carousel of featured titles at the top of Home on phones. */
 export default function HeroBanner({ items, ...banner }: HeroBannerProps) {
-  const slides = items.slice(0, MOST_SLIDES);
+  const slides = items.slice(0, MAX_SLIDES);
   if (slides.length === 0) return null;
   // Remounts if the titles or their order change.
   return <Carousel key={slides.map(cardKey).join('|')} slides={slides} {...banner} />;

@@ -21,8 +21,8 @@ import { actionShapes } from './pageShapes';
 import { TitleMenu } from './TitleMenu';
 
 /** With a longer Play label or in a narrower window, the pills don't fit beside the Play button. */
-const MOST_LETTERS_BESIDE_PILLS = 7;
-const LEAST_WIDTH_BESIDE_PILLS = 380;
+const MAX_LETTERS_BESIDE_PILLS = 7;
+const MIN_WIDTH_BESIDE_PILLS = 380;
 
 export function TitleActions({ title }: { title: ShownTitle }) {
   const { type, trackingId } = title;
@@ -40,7 +40,7 @@ export function TitleActions({ title }: { title: ShownTitle }) {
     ? playButtonLabel(target?.row, target?.episode?.video)
     : notOutLabel({ released: premiereOf(title) ?? title.meta.released }, Date.now());
   const { width } = useWindowDimensions();
-  const leavesRoom = width >= LEAST_WIDTH_BESIDE_PILLS && playLabel.length <= MOST_LETTERS_BESIDE_PILLS;
+  const leavesRoom = width >= MIN_WIDTH_BESIDE_PILLS && playLabel.length <= MAX_LETTERS_BESIDE_PILLS;
   const takesWholeLine = !hasFreeLine && (Boolean(target) || !leavesRoom);
   const inLibrary = saved !== undefined && isLibraryEntry(saved);
   const isFilmOrSeries = isMovieOrSeriesType(type);

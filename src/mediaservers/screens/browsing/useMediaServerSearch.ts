@@ -8,7 +8,7 @@ import { useMediaServers } from '../../useMediaServers';
 import { requestItems, shownItems } from './shownItems';
 
 const SERVER_SEARCH_BUDGET_MS = 4000;
-const SHORTEST_QUERY = 2;
+const MIN_QUERY_LENGTH = 2;
 const SEARCH = { types: ['Movie', 'Series'], limit: 20, fields: 'ProviderIds,ProductionYear' };
 
 export interface SearchSection {
@@ -31,7 +31,7 @@ export function useMediaServerSearch(query: string): { sections: SearchSection[]
   const { activeServers, getClient } = useMediaServers();
   const words = query.trim();
   const entries = activeServers.flatMap(({ entry, signedIn }) =>
-    signedIn && words.length >= SHORTEST_QUERY ? entry : [],
+    signedIn && words.length >= MIN_QUERY_LENGTH ? entry : [],
   );
   const key = [words, ...entries.map(({ id }) => id)].join('\n');
   const [found, setFound] = useState<{ key: string; results: (SearchSection | null)[] }>({ key, results: [] });

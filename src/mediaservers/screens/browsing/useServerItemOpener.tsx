@@ -14,8 +14,8 @@ import { MS_TEXT } from '../../rules/serverTexts';
 import { allowedItems, requestItems } from './shownItems';
 import { type Opening, useServerPlay } from './useServerPlay';
 
-const MOST_EPISODES = 80;
-const MOST_MEMBERS = 100;
+const MAX_EPISODES = 80;
+const MAX_MEMBERS = 100;
 
 interface Sheet {
   title: string;
@@ -78,7 +78,7 @@ export function useServerItemOpener() {
     async function showSeason(season: ServerSeason) {
       const { index, name } = season;
       const episodes = (await opening.client.episodes(series.Id, index ?? season))
-        .slice(0, MOST_EPISODES)
+        .slice(0, MAX_EPISODES)
         .map((episode) => ({
           label: episodeLabel(episode),
           onPress: () => playItem(opening, episode, episodeOf(episode, series.Name)),
@@ -100,7 +100,7 @@ export function useServerItemOpener() {
   }
 
   async function collectionSheet({ client, entry }: Opening, collection: ServerItem): Promise<Sheet> {
-    const query = { parentId: collection.Id, types: ['Movie', 'Series'], limit: MOST_MEMBERS };
+    const query = { parentId: collection.Id, types: ['Movie', 'Series'], limit: MAX_MEMBERS };
     const members = await allowedItems(client, (await requestItems(client, query)).items);
     return {
       title: collection.Name || t('Collection'),

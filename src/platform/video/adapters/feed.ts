@@ -20,7 +20,7 @@ const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;
  */
 const LIVE_SLACK_S = 6;
 
-const LONGEST_FILM_S = 100 * 3600;
+const MAX_FILM_S = 100 * 3600;
 /**
  * A feed starts at least this long before the end of its shortest stream. Otherwise it would lack data of that stream.
  */
@@ -145,7 +145,7 @@ export class Feed {
       this.buffer = this.media.addSourceBuffer(type);
       this.media.duration = this.contents.duration ?? Number.POSITIVE_INFINITY;
       // Without a duration, the element could only seek within its buffer.
-      if (!this.isLive) this.media.setLiveSeekableRange(0, LONGEST_FILM_S);
+      if (!this.isLive) this.media.setLiveSeekableRange(0, MAX_FILM_S);
     } else {
       // An earlier seek may still be emptying the buffer, which can't be aborted.
       await this.settled();

@@ -25,7 +25,7 @@ const PROBE_WAIT_MS = 3000;
 /** A feed that breaks off is restarted, unless the last one broke off within this many seconds of the same position. */
 const RESTART_DISTANCE_S = 10;
 /** A stream that ends earlier isn't taken for a recording, since a live channel may also repeat its last seconds. */
-const SHORTEST_RECORDING_S = 30;
+const MIN_RECORDING_S = 30;
 
 /**
  * Plays one file with the requested tracks. The first engine ("exo") lets the browser play the file. It uses a feed
@@ -131,7 +131,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
   }
 
   async function onDisconnected(): Promise<void> {
-    const isRecording = controller.now() > SHORTEST_RECORDING_S && (await film.beginsAgain());
+    const isRecording = controller.now() > MIN_RECORDING_S && (await film.beginsAgain());
     if (ends.signal.aborted) return;
     if (!isRecording) return controller.failed(connectionFailure(engine, 'reset'));
     controller.leave();

@@ -6,7 +6,7 @@ import type { OpenFilm } from './film';
 type LineReader = ReturnType<CueList['reader']>;
 
 /** Cues that began longer than this before a seek position are assumed to have ended. */
-const LONGEST_CUE_MS = 30_000;
+const MAX_CUE_MS = 30_000;
 /** Some files store a cue this long before the video to which it belongs. */
 const HELD_EARLY_S = 3;
 
@@ -80,7 +80,7 @@ export class FileTexts {
     this.caughtUp = wanted;
     const at = readFrom * 1000;
     const { starts = [], durations = [] } = (await this.film.cueTimes().catch(() => []))[selected] ?? {};
-    const recent = starts.filter((start) => start > at - LONGEST_CUE_MS && start < at);
+    const recent = starts.filter((start) => start > at - MAX_CUE_MS && start < at);
     const first = recent.find((start) => start + durations[starts.indexOf(start)]! > at);
     if (first === undefined || wanted !== this.caughtUp || this.signal.aborted) return;
     let missing = recent.filter((start) => start >= first).length;
