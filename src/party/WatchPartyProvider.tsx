@@ -1,9 +1,9 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
+import { abortSignalWhile } from '#/core/abortSignalWhile';
 import { systemClock } from '#/core/clock';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
-import { signalWhile } from '#/core/signalWhile';
 import { createStoreContext } from '#/core/storeContext';
 import { t } from '#/i18n/messages';
 import { partyRoomKey } from '#/library/episodes/partyEpisodes';
@@ -73,7 +73,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
         notify({
           title,
           message,
-          signal: signalWhile(created.store, ({ isInParty }) => !isInParty),
+          signal: abortSignalWhile(created.store, ({ isInParty }) => !isInParty),
           // No button for a user outside the lobby and the film, who may be watching something else.
           ...(place !== 'elsewhere' && { actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
         }),

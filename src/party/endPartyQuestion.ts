@@ -1,5 +1,5 @@
 import type { StoreApi } from 'zustand/vanilla';
-import { signalWhile } from '#/core/signalWhile';
+import { abortSignalWhile } from '#/core/abortSignalWhile';
 import { t } from '#/i18n/messages';
 import type { DialogRequest } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
@@ -22,7 +22,7 @@ export function endPartyQuestion(
       "You're hosting. Closing the room ends the party for everyone and the chat goes with it. Everyone keeps their place in what they were watching.",
     ),
     icon: Users,
-    signal: signalWhile(party, (room) => room.isInParty),
+    signal: abortSignalWhile(party, (room) => room.isInParty),
     onUnanswered: onKeep,
     actions: [
       { label: t('Keep it open'), onPress: onKeep },

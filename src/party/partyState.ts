@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
+import { abortSignalWhile } from '#/core/abortSignalWhile';
 import type { Clock } from '#/core/clock';
 import { describeFriendsFailure, friendsErrorText } from '#/core/reports/friendsFailures';
-import { signalWhile } from '#/core/signalWhile';
 import { randomText } from '#/core/values/randomText';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -326,7 +326,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         if (!begins || !isInParty || place !== 'elsewhere') return;
         const own = starts;
         const isNews = (room: RoomState) => room.isInParty && room.place === 'elsewhere' && starts === own;
-        services.showPartyStarting(media?.title ?? '', signalWhile(store, isNews));
+        services.showPartyStarting(media?.title ?? '', abortSignalWhile(store, isNews));
       }),
       // Keeps the position at which a member in the lobby can join the running film.
       on('SYNC', () => {

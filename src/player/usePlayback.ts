@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
 import type { AddonStream } from '#/addons/addonTypes';
-import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { useStableCallback } from '#/cards/useStableCallback';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
 import { useLibraryStore } from '#/library/LibraryProvider';
@@ -105,7 +105,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     setPlaying(withSession(sourceOfConversion(source, conversion, position(), engine.savedChoices())));
   });
   const [seeks] = useState(() => createListeners<[{ exact?: boolean }]>('Player'));
-  const sendCommand = useSteadyCallback((command: PlayerCommand) => {
+  const sendCommand = useStableCallback((command: PlayerCommand) => {
     if (command.type === 'seek') {
       noteSeek();
       seeks.emit(command);

@@ -1,6 +1,6 @@
 import { CommonActions } from '@react-navigation/native';
 import { useEffect, useRef } from 'react';
-import { signalWhile } from '#/core/signalWhile';
+import { abortSignalWhile } from '#/core/abortSignalWhile';
 import { t } from '#/i18n/messages';
 import { openLobby } from '#/party/openLobby';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
@@ -79,7 +79,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
             "The party carries on without you, and you can rejoin from the Friends tab while it's still running. You keep your place either way.",
           ),
       icon: LogOut,
-      signal: signalWhile(party, playsWithParty),
+      signal: abortSignalWhile(party, playsWithParty),
       actions: [
         { label: t('Keep watching') },
         { label: isHost ? t('End party') : t('Leave party'), destructive: true, onPress: closePlayer },

@@ -82,7 +82,7 @@ interface CatalogReading {
 
 interface ReadingOptions {
   /** Resolves when the screen is visible. Every page but the first waits for it. */
-  whenSeen: () => Promise<void>;
+  whenVisible: () => Promise<void>;
   /** Only these titles count towards `ENOUGH_TITLES`. */
   isWanted?: (item: CatalogItem) => boolean;
 }
@@ -94,13 +94,13 @@ interface ReadingOptions {
 export async function* readCatalogOn(
   soFar: CatalogPage,
   fetchPage: (from: CatalogPosition | undefined) => Promise<CatalogPage>,
-  { whenSeen, isWanted = () => true }: ReadingOptions,
+  { whenVisible, isWanted = () => true }: ReadingOptions,
 ): AsyncGenerator<CatalogReading, void> {
   const count = ({ items }: CatalogPage) => items.filter(isWanted).length;
   const enough = count(soFar) + ENOUGH_TITLES;
   let read = soFar;
   for (let pages = 1; pages <= MAX_PAGES; pages++) {
-    if (read.next) await whenSeen();
+    if (read.next) await whenVisible();
     read = joinCatalogPages(read, await fetchPage(read.next ?? undefined));
     const hasMore = read.next !== null && count(read) < enough;
     yield { read, hasStoppedEarly: hasMore && pages === MAX_PAGES };

@@ -155,12 +155,12 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
     readPage(row, options, profiles.getActiveProfileIsKid());
 
   /** Loads a row's first page. A kid's row loads more, since filtering may leave only a few titles. */
-  async function readRowStart(row: CatalogRow, onRow: OnRow, whenSeen: () => Promise<void>): Promise<void> {
+  async function readRowStart(row: CatalogRow, onRow: OnRow, whenVisible: () => Promise<void>): Promise<void> {
     const isKid = profiles.getActiveProfileIsKid();
     if (!isKid) return onRow(row.key, { ...(await readPage(row, {}, isKid)), next: null }, true);
     let start = NOTHING_READ;
     try {
-      const reading = readCatalogOn(start, (from) => readPage(row, { from }, isKid), { whenSeen });
+      const reading = readCatalogOn(start, (from) => readPage(row, { from }, isKid), { whenVisible });
       for await (const { read } of reading) {
         start = read;
         onRow(row.key, start, false);
@@ -207,18 +207,18 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
     fetchCatalogPage,
 
     /**
-     * Loads the beginning of every row. `whenSeen` resolves when the screen is visible. Further pages wait for it, and
-     * on a slow network further rows do too.
+     * Loads the beginning of every row. `whenVisible` resolves when the screen is visible. Further pages wait for it,
+     * and on a slow network further rows do too.
      */
     fetchCatalogRowsProgressive: (
       rows: readonly CatalogRow[],
       onRow: OnRow,
-      whenSeen: () => Promise<void>,
+      whenVisible: () => Promise<void>,
     ): Promise<{ failed: number }> =>
-      mapWithConcurrency(rows, ROWS_AT_A_TIME, (row) => readRowStart(row, onRow, whenSeen), {
+      mapWithConcurrency(rows, ROWS_AT_A_TIME, (row) => readRowStart(row, onRow, whenVisible), {
         ownerOf: ({ baseUrl }) => baseUrl,
         isSending: isSendingCatalog,
-        whenSeen,
+        whenVisible,
       }),
 
     /**

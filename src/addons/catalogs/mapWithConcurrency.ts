@@ -11,10 +11,10 @@ interface Turns<Item> {
   /** Whether data for one of the owner's tasks is arriving right now. */
   isSending(owner: string): boolean;
   /** Resolves when the screen is visible. On a slow network, further tasks wait for it. */
-  whenSeen(): Promise<void>;
+  whenVisible(): Promise<void>;
 }
 
-const WITHOUT_TURNS: Turns<unknown> = { ownerOf: () => '', isSending: () => false, whenSeen: async () => {} };
+const WITHOUT_TURNS: Turns<unknown> = { ownerOf: () => '', isSending: () => false, whenVisible: async () => {} };
 
 /**
  * Runs a task for every item, `limit` at a time, and counts the failures.
@@ -29,7 +29,7 @@ export function mapWithConcurrency<Item>(
   task: (item: Item) => Promise<void>,
   turns?: Turns<Item>,
 ): Promise<{ failed: number }> {
-  const { ownerOf, isSending, whenSeen } = turns ?? WITHOUT_TURNS;
+  const { ownerOf, isSending, whenVisible } = turns ?? WITHOUT_TURNS;
   const waiting = [...items];
   const running = new Map<string, number>();
   const silent = new Set<string>();
@@ -55,7 +55,7 @@ export function mapWithConcurrency<Item>(
   return new Promise((resolve) => {
     async function startMore(): Promise<void> {
       if (left === 0) return resolve({ failed });
-      if (network === 'slow') await whenSeen();
+      if (network === 'slow') await whenVisible();
       while (usedSlots < (network === 'fast' ? limit : Math.min(limit, SLOW_NETWORK_LIMIT))) {
         const item = takeNext();
         if (item === undefined) break;

@@ -1,7 +1,7 @@
 import { type ComponentRef, useEffect, useRef, useState } from 'react';
 import { ActivityIndicator, Text, TextInput, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { labelWith } from '#/ui/controls/labelWith';
+import { accessibleLabel } from '#/ui/controls/accessibleLabel';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Plus } from '#/ui/icons/icons';
 import { withAlpha } from '#/ui/theme/colors';
@@ -55,7 +55,7 @@ export function AddBar({ text, onText, isAdding, onAdd, autoFocus }: AddBarProps
       />
       <NimboPressable
         role="button"
-        aria-label={labelWith(t('Add'), t('Add addon'))}
+        aria-label={accessibleLabel(t('Add'), t('Add addon'))}
         aria-busy={isAdding}
         disabled={isBlocked}
         haptic="selection"

@@ -1,6 +1,6 @@
 import { type GestureResponderEvent, Pressable, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { labelWith } from '#/ui/controls/labelWith';
+import { accessibleLabel } from '#/ui/controls/accessibleLabel';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { ChevronDown, ChevronUp, RotateCcw, Settings2, Trash2 } from '#/ui/icons/icons';
 import { withAlpha } from '#/ui/theme/colors';
@@ -73,7 +73,7 @@ function Action({ icon: ActionIcon, label, spoken, disabled = false, danger = fa
   return (
     <Pressable
       role="button"
-      aria-label={labelWith(label, spoken)}
+      aria-label={accessibleLabel(label, spoken)}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [

@@ -2,9 +2,9 @@ import { type ComponentRef, useRef, useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { type Message, message, t } from '#/i18n/messages';
-import { useHeldPlace } from '#/platform/views/scrolling';
+import { useScrollAnchor } from '#/platform/views/scrolling';
+import { accessibleLabel } from '#/ui/controls/accessibleLabel';
 import { EmptyList } from '#/ui/controls/EmptyList';
-import { labelWith } from '#/ui/controls/labelWith';
 import { Info, Package } from '#/ui/icons/icons';
 import { BackButton } from '#/ui/navigation/BackButton';
 import { useRouteParams } from '#/ui/navigation/routes';
@@ -58,7 +58,7 @@ export function AddonsScreen() {
   const [opened, setOpened] = useState<'menu' | 'import' | 'export'>();
   const close = () => setOpened(undefined);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
-  const holdPlace = useHeldPlace(scroller);
+  const anchorScroll = useScrollAnchor(scroller);
 
   const { consents } = adding;
   const isEmpty = addons.length === 0;
@@ -158,7 +158,7 @@ export function AddonsScreen() {
                 onToggleCapability={toggleAddonCapability}
                 onToggleProfile={list.toggleProfile}
                 onMove={(id, step, button) => {
-                  holdPlace(button);
+                  anchorScroll(button);
                   list.move(id, step);
                 }}
                 onConfigure={settings.open}
@@ -203,7 +203,7 @@ function ListHeader({ count, isUpdating, progress, onUpdateAll }: ListHeaderProp
       <View style={styles.fill} />
       <Pressable
         role="button"
-        aria-label={labelWith(label, t('Update all addons'))}
+        aria-label={accessibleLabel(label, t('Update all addons'))}
         disabled={isUpdating}
         hitSlop={10}
         onPress={onUpdateAll}

@@ -1,6 +1,6 @@
 import { Pressable, Text, View } from 'react-native';
 import { type Message, message, t } from '#/i18n/messages';
-import { labelWith } from '#/ui/controls/labelWith';
+import { accessibleLabel } from '#/ui/controls/accessibleLabel';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -42,7 +42,7 @@ export function CapabilityChips({ addon, onToggle }: CapabilityChipsProps) {
           <Pressable
             key={name}
             role="switch"
-            aria-label={labelWith(label, t(SPOKEN[name]))}
+            aria-label={accessibleLabel(label, t(SPOKEN[name]))}
             aria-checked={isOn}
             hitSlop={{ top: 8, bottom: 8, left: 2, right: 2 }}
             onPress={() => onToggle(name)}

@@ -15,7 +15,7 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
 import type { ScrollProps } from '../CardGrid';
 import { Pane, TabHeading } from '../screenParts';
-import { useAudience } from '../useAudience';
+import { useProfileKey } from '../useAllowedTitles';
 import { AgendaList } from './AgendaList';
 import { CALENDAR_COLUMN } from './CalendarEpisodeRow';
 import { CalendarMonthView } from './CalendarMonthView';
@@ -36,7 +36,7 @@ const countOf = (days: readonly AgendaDay[]) => days.reduce((sum, { rows }) => s
 
 /** The fourth tab: when the episodes of the profile's series come out. */
 export function CalendarScreen() {
-  return <Releases key={`${useAudience()} ${useTimeZone()}`} />;
+  return <Releases key={`${useProfileKey()} ${useTimeZone()}`} />;
 }
 
 function Releases() {

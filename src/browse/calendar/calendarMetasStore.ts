@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { createHintedCache, type Loaded } from '#/addons/hintedCache';
 import type { CatalogService } from '#/addons/titles/catalogService';
-import { createNewestRun } from '#/core/newestRun';
+import { createLatestRun } from '#/core/latestRun';
 import type { KeyValueStorage } from '#/core/storage';
 import { asRecord, isRecord } from '#/core/values/records';
 import { localDayKey } from '#/core/values/times';
@@ -45,7 +45,7 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
     refreshing: false,
     failed: false,
   }));
-  const runs = createNewestRun();
+  const runs = createLatestRun();
   const results = createHintedCache<AddonMeta>();
 
   function writeCache(fetched: Metas): void {

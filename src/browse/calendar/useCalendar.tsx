@@ -11,7 +11,7 @@ import { isEpisodeWatched } from '#/library/history/watchedIndexRules';
 import { useLibrary } from '#/library/LibraryProvider';
 import { useWatchedIndexSet } from '#/library/titles/useFinishedTitles';
 import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
-import { useCheckedTitles } from '../useAudience';
+import { useCheckedTitles } from '../useAllowedTitles';
 import { useIsLoadingFirstAddons } from '../WithoutAddons';
 import { buildAgenda, type IsWatched } from './calendarAgenda';
 import { useCalendarHidden } from './calendarHidden';

@@ -41,7 +41,7 @@ function createWorld() {
     },
     addons: { hasPullFailed: () => world.pullFailed, pullAddons: async () => world.pulls++ },
     backendOnline: { subscribe: online.add, tryLater: () => void world.waits++ },
-    whenSeen: () => whenVisible(visibility),
+    whenVisible: () => whenVisible(visibility),
   });
   const settled = () => new Promise((resolve) => setTimeout(resolve));
   return Object.assign(world, {

@@ -2,13 +2,13 @@ import { createStore } from 'zustand/vanilla';
 import type { CatalogRow } from '#/addons/addonTypes';
 import { type CatalogPage, readCatalogOn } from '#/addons/catalogs/catalogPaging';
 import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
-import { createNewestRun } from '#/core/newestRun';
+import { createLatestRun } from '#/core/latestRun';
 import type { BackendOnline } from '#/core/requests/backendOnline';
 import type { Unsubscribe } from '#/platform/subscription';
 import { featuredItems, type RowItems } from './homeFeed';
 
 interface HomeRowsState {
-  /** Profile key (from `useAudience`) of the items, which other profiles must not see. */
+  /** Profile key (from `useProfileKey`) of the items, which other profiles must not see. */
   owner: string;
   items: RowItems;
   /** Whether too little has loaded to show Home. */
@@ -27,14 +27,14 @@ interface HomeRowsServices {
   };
   backendOnline: Pick<BackendOnline, 'subscribe' | 'tryLater'>;
   /** Resolves once the screen is visible. Further pages wait for it. */
-  whenSeen: () => Promise<void>;
+  whenVisible: () => Promise<void>;
 }
 
 /** Home shows once the hero and this many rows have loaded. */
 const ROWS_TO_START_WITH = 2;
 
 /** Loads the titles of Home's catalogue rows for the active profile. */
-export function createHomeRowsStore({ catalogs, addons, backendOnline, whenSeen }: HomeRowsServices) {
+export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisible }: HomeRowsServices) {
   const store = createStore<HomeRowsState>(() => ({
     owner: '',
     items: {},
@@ -42,7 +42,7 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenSeen 
     loadFailed: false,
     refreshing: false,
   }));
-  const newest = createNewestRun();
+  const latest = createLatestRun();
   let rows: readonly CatalogRow[] = [];
   /** Number of rows that failed in the last load. */
   let failedCount = 0;
@@ -71,7 +71,7 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenSeen 
     loadingMore.add(held);
     let more = held;
     try {
-      const reading = readCatalogOn(held, (from) => catalogs.fetchCatalogPage(row, { from }), { whenSeen });
+      const reading = readCatalogOn(held, (from) => catalogs.fetchCatalogPage(row, { from }), { whenVisible });
       for await (const { read: soFar } of reading) {
         // The row was reloaded meanwhile, or the profile changed.
         if (read.get(key) !== held) return;
@@ -85,7 +85,7 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenSeen 
   }
 
   async function load(): Promise<void> {
-    const isNewest = newest.begin();
+    const isLatest = latest.begin();
     const { owner } = store.getState();
     const wanted = rows;
     failedCount = 0;
@@ -94,8 +94,8 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenSeen 
       // Partial results show at once, but don't replace a longer row during a refresh.
       if (present === owner && (isDone || !items[key]?.length)) keep(key, page);
     };
-    const { failed } = await catalogs.fetchCatalogRowsProgressive(wanted, onRow, whenSeen);
-    if (!isNewest()) return;
+    const { failed } = await catalogs.fetchCatalogRowsProgressive(wanted, onRow, whenVisible);
+    if (!isLatest()) return;
     const loadFailed = wanted.length === 0 ? addons.hasPullFailed() : failed === wanted.length;
     store.setState({ isLoading: false, loadFailed });
     failedCount = failed;
@@ -151,7 +151,7 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenSeen 
       });
       return () => {
         stopFollowing();
-        newest.end();
+        latest.end();
         read.clear();
       };
     },

@@ -13,7 +13,7 @@ import { storage } from '#/core/storage';
 import { type ContinueWatchingItem, withoutOwnEntries } from '#/library/continue/continueWatchingList';
 import { useMediaServerHomeRows } from '#/mediaservers/home/useMediaServerHomeRows';
 import { ScreenVisibilityContext, whenVisible } from '#/platform/views/navigation/screenVisibility';
-import { useAllowedTitles, useAudience } from '../useAudience';
+import { useAllowedTitles, useProfileKey } from '../useAllowedTitles';
 import type { EnrichEntries } from './hero/enrichCache';
 import { createHeroEnrichment, enrichedIdsOf } from './hero/heroEnrichment';
 import { catalogHomeRows, featuredItems, type HomeListEntry, homeListData, type RowItems } from './homeFeed';
@@ -45,7 +45,7 @@ function useCatalogRows() {
   const addons = useAddons((state) => state.addons);
   const pullFailed = useAddons((state) => state.pullFailed);
   const isPulling = useAddons((state) => state.isLoading);
-  const owner = useAudience();
+  const owner = useProfileKey();
   const visibility = use(ScreenVisibilityContext);
   const [home] = useState(() =>
     createHomeRowsStore({
@@ -55,7 +55,7 @@ function useCatalogRows() {
         pullAddons: () => addonsStore.getState().pullAddons(),
       },
       backendOnline,
-      whenSeen: () => whenVisible(visibility),
+      whenVisible: () => whenVisible(visibility),
     }),
   );
   const state = useStore(home.store);

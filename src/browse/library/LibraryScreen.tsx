@@ -9,7 +9,7 @@ import { type PillOption, SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { FestiveScope } from '#/ui/winter/FestiveScope';
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
 import { Column, Pane, TabHeading } from '../screenParts';
-import { useAudience } from '../useAudience';
+import { useProfileKey } from '../useAllowedTitles';
 import { KinzoPane } from './KinzoPane';
 import { MediaServerPane } from './MediaServerPane';
 import { TrackerSourcePane } from './TrackerSourcePane';
@@ -26,7 +26,7 @@ const OWN = 'kinzo';
 
 /** The third tab: titles that the profile has saved or watched, in Kinzo and elsewhere. */
 export function LibraryScreen() {
-  return <Sources key={useAudience()} />;
+  return <Sources key={useProfileKey()} />;
 }
 
 function Sources() {

@@ -6,7 +6,7 @@ import { useTrackers } from '#/library/trackers/TrackerProviders';
 import { trackerItemKey } from '#/library/trackers/trackerItems';
 import { awaitingFirstImport, TRACKERS, type TrackerId } from '#/library/trackers/trackerRegistry';
 import type { TrackerState } from '#/library/trackers/trackerStore';
-import { labelWith } from '#/ui/controls/labelWith';
+import { accessibleLabel } from '#/ui/controls/accessibleLabel';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { PullToRefresh } from '#/ui/controls/PullToRefresh';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
@@ -141,7 +141,7 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
         )}
         <Pressable
           role="link"
-          aria-label={labelWith(libraryCredit.text, t('Open {name}', { name }))}
+          aria-label={accessibleLabel(libraryCredit.text, t('Open {name}', { name }))}
           onPress={() => openTrackerPage(libraryCredit.url)}
           style={styles.credit}
         >

@@ -9,13 +9,13 @@ import type { LibraryItem } from '#/library/items/libraryItem';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { collectOrderSources, type OrderSources } from '#/library/titles/libraryOrder';
 import { historyOnlyItems, lastWatchedById, projectLibraryRows, rowsWhenReady } from '#/library/titles/libraryRows';
-import { useNamed, useTitleMeta } from '#/library/titles/titleMetaCache';
+import { useTitleMeta, useWithTitles } from '#/library/titles/titleMetaCache';
 import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import { usePindle, useSimkl } from '#/library/trackers/TrackerProviders';
 import type { TrackerItem } from '#/library/trackers/trackerItems';
 import type { TrackerState } from '#/library/trackers/trackerStore';
 import { useCalendarHidden } from '../calendar/calendarHidden';
-import { useAllowedTitles, useCheckedTitles } from '../useAudience';
+import { useAllowedTitles, useCheckedTitles } from '../useAllowedTitles';
 import { factsOf, type KnownTitles, kinzoOrderKey, lookUpsFor, mergeKnownTitles, watchedOf } from './libraryFacts';
 import { publishLibrary } from './publishedLibrary';
 
@@ -120,7 +120,7 @@ export function useKinzoLibraryRows() {
     () => projectLibraryRows(items, factsFor, (item) => kinzoOrderKey(orderSources, item)),
     [items, factsFor, orderSources],
   );
-  const continueWatching = useNamed(useAllowedTitles(ready ? inProgress : NONE));
+  const continueWatching = useWithTitles(useAllowedTitles(ready ? inProgress : NONE));
   const isComplete = ready && !isChecking && !isSnapshotComing;
 
   const shown = {

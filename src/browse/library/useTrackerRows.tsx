@@ -12,7 +12,7 @@ import { useTrackers } from '#/library/trackers/TrackerProviders';
 import { projectTrackerRows } from '#/library/trackers/trackerItems';
 import { TRACKERS, type TrackerId } from '#/library/trackers/trackerRegistry';
 import type { TrackerPlayback } from '#/library/trackers/trackerServices';
-import { useAllowedTitles, useCheckedTitles } from '../useAudience';
+import { useAllowedTitles, useCheckedTitles } from '../useAllowedTitles';
 
 export const hasLiveTrackerConnection = (...links: ({ connected: boolean; enabled: boolean } | null)[]): boolean =>
   links.some((link) => link?.connected && link.enabled);

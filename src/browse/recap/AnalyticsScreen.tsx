@@ -16,7 +16,7 @@ import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { backendReads, type InsightsRange } from '../backendReads';
 import { BackHeading } from '../screenParts';
-import { useAllowedTitles, useAudience } from '../useAudience';
+import { useAllowedTitles, useProfileKey } from '../useAllowedTitles';
 import { ActivityCalendar, RhythmGrid } from './HeatCards';
 import { ScreensBar, StoryCard, TasteChips } from './InsightCards';
 import { type InsightsReport, readInsightsReport } from './insightsReport';
@@ -25,7 +25,7 @@ import { PausedShows, TopShelf } from './TitleCards';
 /** What the profile watched, and when. The `key` discards data and pending responses of the last profile. */
 export function AnalyticsScreen() {
   const { bottom } = useSafeAreaInsets();
-  const audience = useAudience();
+  const profileKey = useProfileKey();
   const isGuest = useAuth((state) => state.user === null || state.isGuest);
   return (
     <ScrollView
@@ -33,7 +33,7 @@ export function AnalyticsScreen() {
       contentContainerStyle={[styles.column, { paddingBottom: bottom + 24 }]}
     >
       <BackHeading title={t('Analytics')} />
-      {isGuest ? <GuestNotice /> : <Recap key={audience} />}
+      {isGuest ? <GuestNotice /> : <Recap key={profileKey} />}
     </ScrollView>
   );
 }

@@ -10,7 +10,7 @@ import { useBackStep } from '#/ui/navigation/useBackStep';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
 import { Column, Pane, TabHeading } from '../screenParts';
-import { useAudience } from '../useAudience';
+import { useProfileKey } from '../useAllowedTitles';
 import { BrowseFilters } from './BrowseFilters';
 import { BrowseBody, SearchBody } from './SearchBodies';
 import { SearchDock } from './SearchDock';
@@ -19,7 +19,7 @@ import { useCatalogBrowse } from './useCatalogBrowse';
 
 /** The second tab: the add-ons' catalogues, and a search through all of them. */
 export function SearchScreen() {
-  return <Discover key={useAudience()} />;
+  return <Discover key={useProfileKey()} />;
 }
 
 function Discover() {

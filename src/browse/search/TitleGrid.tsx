@@ -2,7 +2,7 @@ import { ActivityIndicator, Keyboard, StyleSheet } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import MediaCardComponent, { CARD_TEXT_HEIGHT, cardKey } from '#/cards/rows/MediaCardComponent';
-import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { useStableCallback } from '#/cards/useStableCallback';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
 import { useCardFinished } from '#/library/titles/useCardFinished';
@@ -67,7 +67,7 @@ export function TitleGrid({ shape, withRatings = false, ...grid }: TitleGridProp
   const textHeight = useTextHeight(CARD_TEXT_HEIGHT);
   const showRating = useSettings(({ settings }) => withRatings && settings.showRatingsOnPosters);
   const isFinished = useCardFinished(grid.items);
-  const open = useSteadyCallback((item: CatalogItem) => {
+  const open = useStableCallback((item: CatalogItem) => {
     Keyboard.dismiss();
     openTitle(navigation, item);
   });

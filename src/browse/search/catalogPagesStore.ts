@@ -3,7 +3,7 @@ import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import { matchesLocalGenre } from '#/addons/catalogs/catalogChoices';
 import { type CatalogPosition, matchesCatalogYear, NOTHING_READ, readCatalogOn } from '#/addons/catalogs/catalogPaging';
 import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
-import { createNewestRun } from '#/core/newestRun';
+import { createLatestRun } from '#/core/latestRun';
 import { type PosterShape, rowCardShape } from '#/ui/layout/cardShape';
 
 interface PagesRequest {
@@ -27,7 +27,7 @@ const LOADING = { hasMore: true, hasFailed: false, stoppedForGenre: null };
 /** Loads the pages of one catalogue. After a switch to another one, pending responses are ignored. */
 export function createCatalogPagesStore(
   fetchPage: CatalogRowService['fetchCatalogPage'],
-  whenSeen: () => Promise<void>,
+  whenVisible: () => Promise<void>,
 ) {
   const store = createStore<CatalogPages>(() => ({
     items: [],
@@ -35,7 +35,7 @@ export function createCatalogPagesStore(
     loading: 'first',
     ...LOADING,
   }));
-  const runs = createNewestRun();
+  const runs = createLatestRun();
   let shown: PagesRequest | null = null;
   /** Everything read so far. Includes the ids of titles that aren't shown, to notice when a page has nothing new. */
   let read = NOTHING_READ;
@@ -49,7 +49,10 @@ export function createCatalogPagesStore(
     const isWanted = (item: CatalogItem) => matchesLocalGenre(item, localGenre);
     store.setState({ items: read.items, loading: read.items.length > 0 ? 'more' : 'first', ...LOADING });
     try {
-      for await (const { read: soFar, hasStoppedEarly } of readCatalogOn(read, fetchFitting, { whenSeen, isWanted })) {
+      for await (const { read: soFar, hasStoppedEarly } of readCatalogOn(read, fetchFitting, {
+        whenVisible,
+        isWanted,
+      })) {
         if (!isCurrent()) return;
         read = soFar;
         const { items, next } = read;

@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { type CatalogRowService, UnansweredSearchError } from '#/addons/catalogs/catalogRowService';
 import type { Clock } from '#/core/clock';
-import { createNewestRun } from '#/core/newestRun';
+import { createLatestRun } from '#/core/latestRun';
 
 export type SearchKind = 'all' | 'movie' | 'series';
 
@@ -45,7 +45,7 @@ export type Search = ReturnType<typeof createSearchStore>;
 /** Debounced search. Results of outdated searches are ignored. */
 export function createSearchStore(searchCatalogs: CatalogRowService['searchCatalogs'], clock: Clock) {
   const store = createStore<SearchState>(() => ({ text: '', kind: 'all', ...NO_SEARCH }));
-  const runs = createNewestRun();
+  const runs = createLatestRun();
   let cancelDebounce = () => {};
 
   async function run(): Promise<void> {

@@ -8,7 +8,7 @@ import { buildBrowseCatalogRows, fetchCatalogPage } from '#/addons/catalogs/cata
 import { kidSafeRows } from '#/addons/titles/kidSafe';
 import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { ScreenVisibilityContext, whenVisible } from '#/platform/views/navigation/screenVisibility';
-import { useAudience } from '../useAudience';
+import { useProfileKey } from '../useAllowedTitles';
 import { type BrowseChoice, type BrowsePlace, choiceAfter, selectionOf } from './browseChoice';
 import { createCatalogPagesStore } from './catalogPagesStore';
 
@@ -19,7 +19,7 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
   const isKid = useProfiles((state) => state.isKidMode);
   const installed = buildBrowseCatalogRows(useAddons((state) => state.addons));
   const rows = isKid ? kidSafeRows(installed) : installed;
-  const audience = useAudience();
+  const profileKey = useProfileKey();
   const [choice, setChoice] = useState<BrowseChoice>({ type: '', rowKey: '', genre: '', localGenre: '', ...first });
   const visibility = use(ScreenVisibilityContext);
   const [pages] = useState(() => createCatalogPagesStore(fetchCatalogPage, () => whenVisible(visibility)));
@@ -27,7 +27,7 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
 
   const selection = selectionOf(rows, choice, place);
   const { row, genre, year, needsChoice } = selection;
-  const requestKey = [audience, row?.key, row?.baseUrl, genre, year, needsChoice].join('|');
+  const requestKey = [profileKey, row?.key, row?.baseUrl, genre, year, needsChoice].join('|');
   const show = useEffectEvent(() => pages.show(row && !needsChoice ? { row, genre, year } : null));
   // A layout effect, so that titles never show under another catalogue's name.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new `rows` array with the same catalogue needs no reload

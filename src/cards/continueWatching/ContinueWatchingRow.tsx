@@ -4,7 +4,7 @@ import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { CardStrip } from '#/cards/rows/CardStrip';
 import { RowHeading } from '#/cards/rows/RowHeading';
 import { useCardLayout } from '#/cards/useCardLayout';
-import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { useStableCallback } from '#/cards/useStableCallback';
 import { t } from '#/i18n/messages';
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
 import { useTextHeight } from '#/ui/layout/useTextHeight';
@@ -67,8 +67,8 @@ export default function ContinueWatchingRow({
   const layout = Object.hasOwn(LAYOUTS, requestedLayout) ? requestedLayout : 'default';
   const size = continueCardSize(layout, useCardLayout());
   const textHeight = useTextHeight(LAYOUTS[layout].textHeight);
-  const press = useSteadyCallback(onPress);
-  const longPress = useSteadyCallback((entry: ContinueEntry) => onLongPress?.(entry));
+  const press = useStableCallback(onPress);
+  const longPress = useStableCallback((entry: ContinueEntry) => onLongPress?.(entry));
   const edge = scaleForTablet(edgePadding);
   return (
     <View>

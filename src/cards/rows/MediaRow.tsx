@@ -3,7 +3,7 @@ import { View } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { useCardLayout } from '#/cards/useCardLayout';
-import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { useStableCallback } from '#/cards/useStableCallback';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useCardFinished } from '#/library/titles/useCardFinished';
 import { rowCardShape } from '#/ui/layout/cardShape';
@@ -46,8 +46,8 @@ export default function MediaRow({
   const shape = rowCardShape(items);
   const size = mediaCardSize(useCardLayout(), shape);
   const textHeight = useTextHeight(CARD_TEXT_HEIGHT);
-  const press = useSteadyCallback(onItemPress);
-  const longPress = useSteadyCallback((item: CatalogItem) => onItemLongPress?.(item));
+  const press = useStableCallback(onItemPress);
+  const longPress = useStableCallback((item: CatalogItem) => onItemLongPress?.(item));
   if (items.length === 0) return null;
   return (
     <View>

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { labelWith } from '#/ui/controls/labelWith';
+import { accessibleLabel } from '#/ui/controls/accessibleLabel';
 import { ChevronRight } from '#/ui/icons/icons';
 import { colors } from '#/ui/theme/colors';
 import RowAccent from './RowAccent';
@@ -34,7 +34,7 @@ export function RowHeading({ title, edgePadding, source, logo, onViewMorePress, 
       {onViewMorePress && (
         <Pressable
           role="button"
-          aria-label={labelWith(
+          aria-label={accessibleLabel(
             more,
             showsAll ? t('View all {title}', { title }) : t('View all in {title}', { title }),
           )}

@@ -2,7 +2,7 @@ import { type ComponentRef, memo, type Ref, useEffect, useEffectEvent, useRef, u
 import { PixelRatio, StyleSheet, View } from 'react-native';
 import { isScheduledVideo, metaProtocol } from '#/addons/protocol/addonProtocolHelpers';
 import { getStillSources } from '#/cards/artwork/imageAddresses';
-import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { useStableCallback } from '#/cards/useStableCallback';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { numberOf } from '#/core/values/numbers';
@@ -182,10 +182,10 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
     scrollViewTo(scroller, row ?? section.current, row ? FOCUSED_ROW_TOP : SECTION_TOP);
   }, [focused, scroller]);
 
-  const play = useSteadyCallback((episode: TitleEpisode) =>
+  const play = useStableCallback((episode: TitleEpisode) =>
     navigation.navigate('Streams', episodeLaunch(title, episode)),
   );
-  const offerMarks = useSteadyCallback((episode: TitleEpisode) => {
+  const offerMarks = useStableCallback((episode: TitleEpisode) => {
     const offers = markOffers(episodes, progress, episode);
     if (offers.length === 0) return;
     haptic('medium');

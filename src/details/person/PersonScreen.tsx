@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { catalogService, type PersonDetails } from '#/addons/titles/catalogService';
-import { useAllowedItems } from '#/browse/useAudience';
+import { useAllowedItems } from '#/browse/useAllowedTitles';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import MediaRow from '#/cards/rows/MediaRow';
 import { useWhenOnline } from '#/core/requests/useWhenOnline';

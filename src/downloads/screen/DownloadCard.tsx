@@ -2,7 +2,7 @@ import { Pressable, Text, View } from 'react-native';
 import { getPosterSources } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { t } from '#/i18n/messages';
-import { labelWith } from '#/ui/controls/labelWith';
+import { accessibleLabel } from '#/ui/controls/accessibleLabel';
 import { Trash2 } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
@@ -41,7 +41,7 @@ export function DownloadCard({ group }: { group: DownloadGroup }) {
             {type === 'series' && items.length > 1 && (
               <Pressable
                 role="button"
-                aria-label={labelWith(t('Delete all'), t('Delete all downloads of {title}', { title }))}
+                aria-label={accessibleLabel(t('Delete all'), t('Delete all downloads of {title}', { title }))}
                 hitSlop={8}
                 onPress={() => deleteTitle(group)}
                 style={({ pressed }) => [styles.chip, pressed && styles.pressed]}
@@ -73,7 +73,7 @@ function Season({ group: { title, seasons }, block: { season, items } }: { group
           {seasons.length > 1 && items.length > 1 && (
             <Pressable
               role="button"
-              aria-label={labelWith(t('Delete season'), t('Delete {heading} of {title}', { heading, title }))}
+              aria-label={accessibleLabel(t('Delete season'), t('Delete {heading} of {title}', { heading, title }))}
               hitSlop={8}
               onPress={() => deleteSeason(title, heading, items)}
               style={({ pressed }) => pressed && styles.pressed}

@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { type ConfirmedValue, createConfirmedValue } from '#/core/confirmedValue';
-import { createNewestRun } from '#/core/newestRun';
+import { createLatestRun } from '#/core/latestRun';
 import { t } from '#/i18n/messages';
 import { applyVote, type BoardItem, nextVote, type VoteResponse } from './boardModel';
 import type { BoardService } from './boardService';
@@ -24,7 +24,7 @@ const countsOf = ({ votes, downvotes, myVote }: VoteResponse): VoteResponse => (
 
 export function createBoardStore(service: Pick<BoardService, 'fetchBoard' | 'setVote'>) {
   const store = createStore<BoardState>(() => ({ items: null, failed: false, note: null, openId: null }));
-  const loads = createNewestRun();
+  const loads = createLatestRun();
   const votings = new Map<string, Voting>();
   /** Counts that are newer than the list that is loading. */
   const newerCounts = new Map<string, VoteResponse>();

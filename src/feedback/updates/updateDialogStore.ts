@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
-import { createNewestRun } from '#/core/newestRun';
+import { createLatestRun } from '#/core/latestRun';
 import { t } from '#/i18n/messages';
 import { installResultText, isPermissionFailure, messageOf, UnverifiedPackage } from './installFailures';
 import type { InstallPackage } from './packageInstall';
@@ -18,7 +18,7 @@ export type UpdateStep =
 export function createUpdateDialogStore(install: InstallPackage, clock: Clock) {
   const store = createStore<UpdateStep>(() => ({ phase: 'idle' }));
   const show = (step: UpdateStep) => store.setState(step, true);
-  const runs = createNewestRun();
+  const runs = createLatestRun();
   const isIn = (phase: UpdateStep['phase']) => store.getState().phase === phase;
 
   async function start({ downloadUrl, sha256 }: UpdateInfo): Promise<void> {

@@ -162,7 +162,7 @@ interface Named {
 }
 
 /** Fills in missing titles with names from the add-ons. */
-export function useNamed<Row extends Named>(rows: readonly Row[]): readonly Row[] {
+export function useWithTitles<Row extends Named>(rows: readonly Row[]): readonly Row[] {
   const isNameless = ({ imdbId, title }: Named) => !!imdbId && !title?.trim();
   const metas = useTitleMeta(rows.filter(isNameless).map(({ imdbId, type = 'movie' }) => ({ type, imdbId })));
   return rows.map((row) => {

@@ -1,7 +1,7 @@
 import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
 import type { HomeRow } from '#/cards/rows/homeRow';
 import { systemClock } from '#/core/clock';
-import { createNewestRun } from '#/core/newestRun';
+import { createLatestRun } from '#/core/latestRun';
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
 import type { ActiveMediaServers } from '#/core/servers/activeMediaServers';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
@@ -91,7 +91,7 @@ export function followServerHomeRows(
   { profileId, entries }: ActiveMediaServers,
   hidden: readonly string[],
   publish: (rows: HomeRow[]) => void,
-  whenSeen: () => Promise<void>,
+  whenVisible: () => Promise<void>,
 ): ServerHomeRows {
   const { store, clientFor } = mediaServerRegistry;
   const servers = entries.map((entry) => ({
@@ -99,7 +99,7 @@ export function followServerHomeRows(
     lists: [] as ContinueLists[],
     rows: [] as HomeRow[],
     isAway: false,
-    runs: createNewestRun(),
+    runs: createLatestRun(),
     retry: createTimer(systemClock),
   }));
 
@@ -130,7 +130,7 @@ export function followServerHomeRows(
     publish([continueRow(servers.flatMap((one) => one.lists)), ...servers.flatMap((one) => one.rows)]);
     if (!isAway) return;
     retry.start(RETRY_MS, async () => {
-      await whenSeen();
+      await whenVisible();
       if (isCurrent()) void loadServer(server);
     });
   }

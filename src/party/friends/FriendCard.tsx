@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Pressable, Text, View } from 'react-native';
 import { useProfiles } from '#/account/ProfileProvider';
-import { useAllowedTitles } from '#/browse/useAudience';
+import { useAllowedTitles } from '#/browse/useAllowedTitles';
 import { ProgressBar } from '#/cards/ProgressBar';
 import { t } from '#/i18n/messages';
 import { NimboPressable } from '#/ui/controls/NimboPressable';

@@ -1,5 +1,5 @@
+import { abortSignalWhile } from '#/core/abortSignalWhile';
 import { describeFriendsFailure } from '#/core/reports/friendsFailures';
-import { signalWhile } from '#/core/signalWhile';
 import { t } from '#/i18n/messages';
 import { AlertTriangle, Check } from '#/ui/icons/icons';
 import type { Friend } from '../partyProtocol';
@@ -50,7 +50,7 @@ export function createFriendActions(
         title: t('Asked to join'),
         message: waitingText,
         icon: Check,
-        signal: signalWhile(party, ({ pendingJoinCode }) => pendingJoinCode !== null),
+        signal: abortSignalWhile(party, ({ pendingJoinCode }) => pendingJoinCode !== null),
       });
     return true;
   }

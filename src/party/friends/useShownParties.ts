@@ -1,7 +1,7 @@
-import { useAllowedTitles } from '#/browse/useAudience';
+import { useAllowedTitles } from '#/browse/useAllowedTitles';
 import { useLoaded } from '#/core/useLoaded';
 import type { RecentParty } from '../rules/partyExit';
-import { useKidVerdict } from '../screens/useKidVerdict';
+import { useKidCheck } from '../screens/useKidCheck';
 import { shareLinkService } from '../share/shareLinkService';
 import type { PartyInvite } from '../state/friendsState';
 import { useWatchParty } from '../WatchPartyProvider';
@@ -22,7 +22,7 @@ export function useShownInvites(): PartyInvite[] {
 /** The user's last party. Asks the backend whether it has ended, since this device may have missed that event. */
 export function useRecentParty(): RecentParty | null {
   const recent = useWatchParty((party) => party.recentParty);
-  const verdict = useKidVerdict(recent?.media ?? null);
+  const verdict = useKidCheck(recent?.media ?? null);
   const isHosted = useWatchParty(({ friends }) => recent !== null && isHostedByFriend(friends, recent.code));
   const mayHaveEnded = recent !== null && !recent.ended && !isHosted;
   const preview = useLoaded(mayHaveEnded && recent.code, shareLinkService.fetchPartyPreview);

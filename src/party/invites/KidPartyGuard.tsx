@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { ShieldAlert } from '#/ui/icons/icons';
-import { useKidVerdict } from '../screens/useKidVerdict';
+import { useKidCheck } from '../screens/useKidCheck';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 
 /** Leaves a party whose title the active kid's profile may not see, even if it was joined from an adult's profile. */
@@ -10,7 +10,7 @@ export function KidPartyGuard() {
   const party = useWatchPartyStore();
   const { showDialog } = useDialog();
   // The player and the sources screen check their titles themselves.
-  const verdict = useKidVerdict(useWatchParty((room) => (room.place === 'film' ? null : room.media)));
+  const verdict = useKidCheck(useWatchParty((room) => (room.place === 'film' ? null : room.media)));
   const refuse = useEffectEvent(() => {
     party.getState().leaveRoom();
     party.getState().clearRecentParty();

@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { systemClock } from '#/core/clock';
-import { createNewestRun } from '#/core/newestRun';
+import { createLatestRun } from '#/core/latestRun';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import type { Unsubscribe } from '#/platform/subscription';
 import { p2pService } from '#/sources/p2p/p2pService';
@@ -32,7 +32,7 @@ export function createLobbySources(
   askP2pConsent: () => Promise<boolean>,
 ) {
   const store = createStore(() => newSearch(roomInfo(party.getState())));
-  const searches = createNewestRun();
+  const searches = createLatestRun();
   let isCurrentSearch = () => false;
   let search: ReturnType<typeof startLobbySearch> | null = null;
 

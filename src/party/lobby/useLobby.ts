@@ -13,7 +13,7 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import { endPartyQuestion } from '../endPartyQuestion';
 import type { PartyMedia } from '../partyProtocol';
 import { dueStart, isStartMissed } from '../rules/startGate';
-import { useKidVerdict } from '../screens/useKidVerdict';
+import { useKidCheck } from '../screens/useKidCheck';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { handOverParams, runCountdown } from './lobbyHandOver';
 import type { LobbyQuery } from './lobbySearch';
@@ -86,7 +86,7 @@ export function useLobby() {
   const { showDialog } = useDialog();
   const isInParty = useWatchParty((room) => room.isInParty);
   const roomMedia = useWatchParty((room) => (room.place === 'lobby' ? room.media : null));
-  const media = useKidVerdict(roomMedia) === 'allowed' ? roomMedia : null;
+  const media = useKidCheck(roomMedia) === 'allowed' ? roomMedia : null;
   const sources = useLobbySources(media);
   const isLeaving = useRef(false);
   // Must run before the effects of `useLobbyCountdown`. If the members are already loading the film, those open it at

@@ -4,7 +4,7 @@ import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import { writeClipboard } from '#/platform/input/clipboard';
 import { OWN_DIRECTION } from '#/platform/views/viewStyles';
-import { labelWith } from '#/ui/controls/labelWith';
+import { accessibleLabel } from '#/ui/controls/accessibleLabel';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Copy, Share2 } from '#/ui/icons/icons';
 import { withAlpha } from '#/ui/theme/colors';
@@ -42,7 +42,7 @@ export function RoomView() {
         </NimboPressable>
         <NimboPressable
           role="button"
-          aria-label={labelWith(t('Share'), t('Share party link'))}
+          aria-label={accessibleLabel(t('Share'), t('Share party link'))}
           onPress={() => shareParty(party)}
           style={[shared.chip, shared.line]}
         >

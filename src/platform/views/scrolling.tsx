@@ -88,7 +88,7 @@ export function scrollToShow(view: unknown): void {
 }
 
 /** Returns a function that scrolls the list until `view` is back at its current position. */
-function holdPlace(scroller: unknown, view: unknown): () => void {
+function anchorScroll(scroller: unknown, view: unknown): () => void {
   const source = elementOf(scroller);
   const distance = () => elementOf(view).getBoundingClientRect().top - top;
   const top = elementOf(view).getBoundingClientRect().top;
@@ -105,14 +105,14 @@ function holdPlace(scroller: unknown, view: unknown): () => void {
  * For controls that change their position in a list when pressed, but may be pressed again at once. Call the returned
  * function with the control before it moves: the list then scrolls along, so that the control stays under the finger.
  */
-export function useHeldPlace(scroller: RefObject<unknown>): (control: unknown) => void {
+export function useScrollAnchor(scroller: RefObject<unknown>): (control: unknown) => void {
   const follow = useRef<() => void>(undefined);
   useLayoutEffect(() => {
     follow.current?.();
     follow.current = undefined;
   });
   return (control) => {
-    follow.current = holdPlace(scroller.current, control);
+    follow.current = anchorScroll(scroller.current, control);
   };
 }
 

@@ -1,7 +1,7 @@
 import { shallow } from 'zustand/shallow';
 import { createStore } from 'zustand/vanilla';
+import { createLatestRun } from '#/core/latestRun';
 import type { NetworkState } from '#/core/network';
-import { createNewestRun } from '#/core/newestRun';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { titleLengthFloor } from '#/library/history/historyProgressRules';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -74,7 +74,7 @@ const trackInput = (input: PlayerEngineInput, engine: EngineName): TrackInput =>
 export function createPlayerEngine(firstInput: PlayerEngineInput, services: EngineServices) {
   const { clock, monotonicNow, log } = services;
   const timers = new Map<TimerName, Unsubscribe>();
-  const attempt = createNewestRun();
+  const attempt = createLatestRun();
   let view: VideoViewHandle | null = null;
   let releaseScreen: Unsubscribe | null = null;
   let isOpen = false;

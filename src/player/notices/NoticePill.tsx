@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
-import { labelWith } from '#/ui/controls/labelWith';
+import { accessibleLabel } from '#/ui/controls/accessibleLabel';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -37,7 +37,7 @@ interface NoticeButtonProps {
 export function NoticeButton({ text, label, onPress }: NoticeButtonProps) {
   const { button } = useThemedStyles(themedStyles);
   return (
-    <Pressable role="button" aria-label={label && labelWith(text, label)} hitSlop={12} onPress={onPress}>
+    <Pressable role="button" aria-label={label && accessibleLabel(text, label)} hitSlop={12} onPress={onPress}>
       <Text style={button}>{text}</Text>
     </Pressable>
   );

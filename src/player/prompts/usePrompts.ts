@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { AddonVideo } from '#/addons/addonTypes';
-import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { useStableCallback } from '#/cards/useStableCallback';
 import { systemClock } from '#/core/clock';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useWatchParty } from '#/party/WatchPartyProvider';
@@ -26,8 +26,8 @@ interface PromptInputs {
 /** Passes the position to the prompts without re-rendering the screen. */
 export function usePrompts(inputs: PromptInputs) {
   const { playback, segments, episodes, source, isPanelOpen, onSeek, onAdvance, onEnd } = inputs;
-  const advance = useSteadyCallback(onAdvance);
-  const close = useSteadyCallback(onEnd);
+  const advance = useStableCallback(onAdvance);
+  const close = useStableCallback(onEnd);
   const [prompts] = useState(() => createPromptsStore(systemClock, { advance, close, seek: onSeek }));
   const skipIntro = useSettings(({ settings }) => settings.skipIntro);
   const autoPlayNext = useSettings(({ settings }) => settings.autoPlayNext);

@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
-import { createNewestRun } from '#/core/newestRun';
+import { createLatestRun } from '#/core/latestRun';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { type ConvertedPlay, SERVER_CONVERSION_START_MS, type ServerPlays } from '#/mediaservers/play/serverPlay';
@@ -33,7 +33,7 @@ export function createServerConversions(services: ConversionServices) {
   const { plays, clock, engine, position, reportFailure } = services;
   /** `message` is shown instead of the engine's error. */
   const store = createStore<{ message: string | null }>(() => ({ message: null }));
-  const runs = createNewestRun();
+  const runs = createLatestRun();
   let current: ServerPlayRef | undefined;
 
   async function convert(ref: ServerPlayRef, tracks: ServerTracks, isCurrent: () => boolean, onFailed: () => void) {

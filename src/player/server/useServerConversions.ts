@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { useStableCallback } from '#/cards/useStableCallback';
 import { systemClock } from '#/core/clock';
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
 import { isSignedOut } from '#/core/servers/activeMediaServers';
@@ -19,8 +19,8 @@ export function useServerConversions(
   onConversion: (conversion: ConvertedPlay) => void,
 ) {
   const { showDialog } = useDialog();
-  const position = useSteadyCallback(readPosition);
-  const play = useSteadyCallback(onConversion);
+  const position = useStableCallback(readPosition);
+  const play = useStableCallback(onConversion);
   const [{ store, follow, switchServerTracks }] = useState(() =>
     createServerConversions({
       plays: serverPlays,

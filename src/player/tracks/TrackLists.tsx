@@ -20,7 +20,7 @@ import {
   subtitlePanelView,
 } from '#/subtitles/panel/trackPanelModel';
 import { NimboButton } from '#/ui/controls/NimboButton';
-import { useSteadyPresses } from '#/ui/layout/useSteadyPresses';
+import { useIgnoreEarlyPresses } from '#/ui/layout/useIgnoreEarlyPresses';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { type ChoiceDetail, PanelChoice } from '../panels/PanelChoice';
 import { PanelNote } from '../panels/PanelNote';
@@ -86,7 +86,7 @@ export function SubtitleList({ entries, preferred, selected, onSelect, syncActiv
   const language = chosenLanguage ?? defaultLanguageChip(entries, preferred, selected);
   const view = subtitlePanelView({ entries, preferred, pinnedKey, source, language });
   const list = useRef<LegendListRef>(null);
-  useSteadyPresses(list, view.rows, keyOf);
+  useIgnoreEarlyPresses(list, view.rows, keyOf);
   // Add-ons may still be searching.
   if (entries.length === 0) return <PanelNote text={t('No subtitles found yet.')} />;
 

@@ -14,7 +14,7 @@ import {
 } from '#/core/settings/values/homeRowOrder';
 import { t } from '#/i18n/messages';
 import { useMediaServerHomeRowLabels } from '#/mediaservers/home/useMediaServerHomeRows';
-import { useHeldPlace } from '#/platform/views/scrolling';
+import { useScrollAnchor } from '#/platform/views/scrolling';
 import { KinzoSwitch } from '#/ui/controls/KinzoSwitch';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { ChevronDown, ChevronUp } from '#/ui/icons/icons';
@@ -36,11 +36,11 @@ export function HomeRowOrderEditor() {
   const order = normalizeHomeRowOrder(presentRowIds(settings.homeRowOrder, catalogs), rowIds);
   const hidden = normalizeHiddenHomeRows(presentRowIds(settings.hiddenHomeRows, catalogs), rowIds);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
-  const holdPlace = useHeldPlace(scroller);
-  // The list keeps its first height, because `holdPlace` may need room below the last row.
+  const anchorScroll = useScrollAnchor(scroller);
+  // The list keeps its first height, because `anchorScroll` may need room below the last row.
   const [firstHeight, setFirstHeight] = useState<number>();
   const move = (id: string, step: -1 | 1, { currentTarget }: GestureResponderEvent) => {
-    holdPlace(currentTarget);
+    anchorScroll(currentTarget);
     updateSettings({ homeRowOrder: moveHomeRow(order, id, step) });
   };
 

@@ -8,7 +8,7 @@ import { useSettings } from '#/core/settings/SettingsProvider';
 import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { fadingEdges } from '#/platform/views/fadingEdges';
 import { OWN_LAYER } from '#/platform/views/viewStyles';
-import { useSteadyPresses } from '#/ui/layout/useSteadyPresses';
+import { useIgnoreEarlyPresses } from '#/ui/layout/useIgnoreEarlyPresses';
 import { NimboSkeleton } from '#/ui/motion/skeletons';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -63,7 +63,7 @@ export function SourceList({
   const [isScrolled, setScrolled] = useState(false);
   const [isAtEnd, setAtEnd] = useState(false);
   const list = useRef<LegendListRef>(null);
-  useSteadyPresses(list, rows, rowKey, isScrolled);
+  useIgnoreEarlyPresses(list, rows, rowKey, isScrolled);
 
   const onScroll = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
     const { contentOffset, contentSize, layoutMeasurement } = nativeEvent;

@@ -1,6 +1,6 @@
 import { createStore } from 'zustand';
 import type { AddonStream } from '#/addons/addonTypes';
-import { createNewestRun } from '#/core/newestRun';
+import { createLatestRun } from '#/core/latestRun';
 import { attemptBreadcrumbs, sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import type { BackendOnline } from '#/core/requests/backendOnline';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
@@ -86,7 +86,7 @@ export const savedRow = (filePath: string): AddonStream => ({
 /** The sources screen's logic: collects the state, and runs the step returned by `nextStep` after every change. */
 export function createStreamsStore(firstParams: StreamsRouteParams, dependencies: StreamsDependencies) {
   const { scan, p2p, settings, party, navigation } = dependencies;
-  const openings = createNewestRun();
+  const openings = createLatestRun();
   const rowTime = (params: StreamsRouteParams) =>
     timeOf(dependencies.historyRow(titleIdentity(params))?.watchedAt) ?? Date.now();
   /** `watchedAt` of the title's history row when the parameters were set, by the clock of the device that wrote it. */

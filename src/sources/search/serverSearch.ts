@@ -1,4 +1,4 @@
-import { createNewestRun } from '#/core/newestRun';
+import { createLatestRun } from '#/core/latestRun';
 import type { findServerSources } from '#/mediaservers/play/serverSources';
 import type { ServerStreamOption } from '#/mediaservers/play/streamOptions';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
@@ -18,7 +18,7 @@ export function createServerSearch(
   find: typeof findServerSources,
   onChange: (patch: Partial<ServerSearchState>) => void,
 ) {
-  const runs = createNewestRun();
+  const runs = createLatestRun();
 
   /** With `keepsOptions`, the listed options stay until all servers have responded again. */
   async function start(params: StreamsRouteParams, audioLanguage: string, keepsOptions: boolean): Promise<void> {

@@ -3,8 +3,8 @@ import type { AddonStream, InstalledAddon } from '#/addons/addonTypes';
 import type { AddonsState } from '#/addons/list/addonStoreTypes';
 import { getStreamAddons } from '#/addons/protocol/streamQuery';
 import type { AddonLoadState } from '#/addons/streams/addonLoadStates';
+import { createLatestRun } from '#/core/latestRun';
 import type { NetworkState } from '#/core/network';
-import { createNewestRun } from '#/core/newestRun';
 import type { PlaybackBreadcrumbs } from '#/core/reports/breadcrumbs';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -104,7 +104,7 @@ const NOT_STARTED: ScanProgress = {
  * Requests a title's sources from all add-ons, and sorts them as they arrive. A new search replaces the previous one.
  */
 export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }: ScanDependencies) {
-  const runs = createNewestRun();
+  const runs = createLatestRun();
   let titleId = '';
 
   function listing(progress: ScanProgress) {

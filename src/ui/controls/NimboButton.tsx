@@ -3,7 +3,7 @@ import { type ThemeColors, withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
-import { labelWith } from './labelWith';
+import { accessibleLabel } from './accessibleLabel';
 import { NimboPressable } from './NimboPressable';
 
 export type NimboButtonKind = 'primary' | 'secondary' | 'danger' | 'text';
@@ -50,7 +50,7 @@ export function NimboButton({
   return (
     <NimboPressable
       role="button"
-      aria-label={labelWith(label, accessibilityLabel)}
+      aria-label={accessibleLabel(label, accessibilityLabel)}
       aria-busy={busy}
       // A disabled button would lose focus, and keyboard users would have to start over after every wait.
       {...(busy ? { 'aria-disabled': true } : { disabled })}

@@ -9,7 +9,7 @@ import { Check, ChevronDown } from '../icons/icons';
 import { useTextHeight } from '../layout/useTextHeight';
 import { NimboOverlay } from '../overlay/NimboOverlay';
 import { type Anchor, dropdownGeometry } from './dropdownGeometry';
-import { startsRun } from './runs';
+import { needsHeading } from './needsHeading';
 
 export interface DropdownOption {
   id: string;
@@ -90,7 +90,7 @@ export function KinzoDropdown({
     [width, height],
   );
 
-  const headings = options.filter((_, index) => startsRun(options, index, 'group')).length;
+  const headings = options.filter((_, index) => needsHeading(options, index, 'group')).length;
   const expectedHeight =
     useTextHeight(options.length * ROW_HEIGHT + headings * HEADING_HEIGHT) +
     2 * (LIST_PADDING + BORDER) +
@@ -140,7 +140,7 @@ export function KinzoDropdown({
               const isSelected = option === selected;
               return (
                 <Fragment key={option.id}>
-                  {startsRun(options, index, 'group') && <Text style={styles.heading}>{option.group}</Text>}
+                  {needsHeading(options, index, 'group') && <Text style={styles.heading}>{option.group}</Text>}
                   <Pressable
                     role="radio"
                     aria-checked={isSelected}

@@ -6,7 +6,7 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import type { Icon } from '../icons/drawnIcon';
 import { Check, Circle, X } from '../icons/icons';
 import { NimboOverlay } from '../overlay/NimboOverlay';
-import { startsRun } from './runs';
+import { needsHeading } from './needsHeading';
 import { SheetHandle } from './SheetHandle';
 
 export interface SheetOption {
@@ -81,7 +81,7 @@ export function KinzoOptionSheet(props: KinzoOptionSheetProps) {
           <View role="radiogroup" aria-label={title} style={styles.rows}>
             {options.map((option, index) => (
               <Fragment key={option.id}>
-                {startsRun(options, index, 'section') && <Text style={styles.section}>{option.section}</Text>}
+                {needsHeading(options, index, 'section') && <Text style={styles.section}>{option.section}</Text>}
                 <OptionRow
                   option={option}
                   isSelected={option.id === selectedId}

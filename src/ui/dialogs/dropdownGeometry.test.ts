@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { dropdownGeometry } from './dropdownGeometry';
-import { startsRun } from './runs';
+import { needsHeading } from './needsHeading';
 
 it.each([
   [
@@ -26,5 +26,5 @@ it.each([
 
 it('repeats a heading for each run of its items', () => {
   const items = ['A', 'A', 'B', undefined, 'A'].map((group) => ({ group }));
-  expect(items.map((_, index) => startsRun(items, index, 'group'))).toEqual([true, false, true, false, true]);
+  expect(items.map((_, index) => needsHeading(items, index, 'group'))).toEqual([true, false, true, false, true]);
 });

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { labelWith } from '#/ui/controls/labelWith';
+import { accessibleLabel } from '#/ui/controls/accessibleLabel';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ExternalLink, LogIn, Trash2 } from '#/ui/icons/icons';
 import { colors } from '#/ui/theme/colors';
@@ -65,7 +65,7 @@ export function DetailAccountCard(props: DetailAccountCardProps) {
           {trailing && (
             <Pressable
               role="button"
-              aria-label={labelWith(
+              aria-label={accessibleLabel(
                 trailing.busy ? t('Checking…') : trailing.label,
                 trailing.accessibilityLabel ?? trailing.label,
               )}

@@ -10,10 +10,10 @@ import {
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
 import { useEpisodeSignals } from '#/library/episodes/useEpisodeSignals';
 import { useLibrary } from '#/library/LibraryProvider';
-import { useNamed } from '#/library/titles/titleMetaCache';
+import { useWithTitles } from '#/library/titles/titleMetaCache';
 import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import { useRootNavigation } from '#/ui/navigation/routes';
-import { useAllowedTitles } from '../../useAudience';
+import { useAllowedTitles } from '../../useAllowedTitles';
 import { continueTarget, downloadKeyOf, openContinueTarget } from './continueLaunch';
 
 interface ContinueFeed {
@@ -57,7 +57,7 @@ export function useContinueFeed(): ContinueFeed {
   const list = buildContinueWatchingList(history, episodeSignals, dismissals, library);
   const wanted = { showSimklContinueWatchingOnHome, showPindleContinueWatchingOnHome };
   const allowed = useAllowedTitles(filterTrackerContinueWatching(list, wanted));
-  const entries = useNamed(allowed.slice(0, MAX_CONTINUED));
+  const entries = useWithTitles(allowed.slice(0, MAX_CONTINUED));
   return {
     entries,
     episodeSignals,

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { CatalogItem } from '#/addons/addonTypes';
 import type { CatalogService } from '#/addons/titles/catalogService';
-import { createNewestRun } from '#/core/newestRun';
+import { createLatestRun } from '#/core/latestRun';
 import type { KeyValueStorage } from '#/core/storage';
 import { type EnrichEntries, enrichEntriesIn, readEnrichCache, writeEnrichCache } from './enrichCache';
 
@@ -22,20 +22,20 @@ export const enrichedIdsOf = (items: readonly CatalogItem[]): string[] =>
 /** Logos, backdrops and ratings of the hero's titles: cached ones first, then those from the backend. */
 export function createHeroEnrichment({ storage, enrich, now }: HeroEnrichmentServices) {
   const store = createStore<HeroEnrichment>(() => ({ entries: {}, isPending: false }));
-  const newest = createNewestRun();
+  const latest = createLatestRun();
 
   return {
     store,
     async follow(ids: readonly string[]): Promise<void> {
-      const isNewest = newest.begin();
+      const isLatest = latest.begin();
       const kept = readEnrichCache(storage, ids, now());
       store.setState(({ entries }) => ({ entries: { ...kept, ...entries }, isPending: ids.length > 0 }));
       if (ids.length === 0) return;
       const found = enrichEntriesIn(await enrich(ids));
       writeEnrichCache(storage, found, now());
-      if (!isNewest()) return;
+      if (!isLatest()) return;
       store.setState(({ entries }) => ({ entries: { ...entries, ...found }, isPending: false }));
     },
-    end: newest.end,
+    end: latest.end,
   };
 }

@@ -1,4 +1,4 @@
-import { labelWith } from '#/ui/controls/labelWith';
+import { accessibleLabel } from '#/ui/controls/accessibleLabel';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { FitLabel } from '#/ui/text/FitLabel';
@@ -25,7 +25,7 @@ export function ActionPill({ icon: PillIcon, text, label, isOn = false, disabled
   return (
     <NimboPressable
       role="button"
-      aria-label={labelWith(text, label)}
+      aria-label={accessibleLabel(text, label)}
       haptic="selection"
       disabled={disabled}
       onPress={onPress}

@@ -2,7 +2,7 @@ import { useDeferredValue, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
-import { useAllowedItems } from '#/browse/useAudience';
+import { useAllowedItems } from '#/browse/useAllowedTitles';
 import MediaRow from '#/cards/rows/MediaRow';
 import { localDayKey } from '#/core/values/times';
 import { t } from '#/i18n/messages';

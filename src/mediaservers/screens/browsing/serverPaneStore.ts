@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import { createNewestRun } from '#/core/newestRun';
+import { createLatestRun } from '#/core/latestRun';
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
 import type { MediaServerClient } from '../../client/mediaServerClient';
 import { statusOf } from '../../client/mediaServerError';
@@ -71,8 +71,8 @@ export function createServerPaneStore(entryId: string, getClient: (id: string) =
     rows: [],
   }));
   const growing = new Set<ServerPaneRow>();
-  const loads = createNewestRun();
-  const progressRuns = createNewestRun();
+  const loads = createLatestRun();
+  const progressRuns = createLatestRun();
 
   async function read(hiddenViews: readonly string[]): Promise<Partial<ServerPaneState>> {
     const client = await getClient(entryId);

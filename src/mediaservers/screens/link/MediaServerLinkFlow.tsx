@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { useStore } from 'zustand';
-import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { useStableCallback } from '#/cards/useStableCallback';
 import { systemClock } from '#/core/clock';
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
 import { flavorName } from '#/core/servers/mediaServerEntries';
@@ -41,7 +41,7 @@ function useServerLink({ flavor, entry, onLinked }: LinkFlowProps) {
   const auth = useAuthStore();
   const { saveLink } = useMediaServers();
   const { showDialog } = useDialog();
-  const showLinked = useSteadyCallback(onLinked);
+  const showLinked = useStableCallback(onLinked);
   const [link] = useState(() =>
     createLinkStore(
       { flavor, entry },

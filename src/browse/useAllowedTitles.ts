@@ -8,7 +8,7 @@ import { backendOnline } from '#/core/requests/backendOnline';
 import { useWhenOnline } from '#/core/requests/useWhenOnline';
 
 /** Identifies the active profile and its kid mode. Data loaded under another key must not be shown. */
-export const useAudience = (): string =>
+export const useProfileKey = (): string =>
   useProfiles(({ activeProfile }) => `${activeProfile?.id ?? ''}|${activeProfile?.isKid ? 'kid' : 'all'}`);
 
 interface ListedTitle {

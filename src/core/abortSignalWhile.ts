@@ -1,7 +1,7 @@
 import type { StoreApi } from 'zustand';
 
 /** Returns a signal that aborts on the first change of the store after which `holds` returns false. */
-export function signalWhile<State>(
+export function abortSignalWhile<State>(
   store: Pick<StoreApi<State>, 'subscribe'>,
   holds: (state: State) => boolean,
 ): AbortSignal {

@@ -1,5 +1,5 @@
 /** Whether to show an item's heading above it: only if the previous item has a different heading or none. */
-export function startsRun<Key extends string>(
+export function needsHeading<Key extends string>(
   items: readonly Partial<Record<Key, unknown>>[],
   index: number,
   heading: Key,

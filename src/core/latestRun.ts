@@ -2,7 +2,7 @@
  * For loads where only the latest counts, such as a search while the user types. After each await, a run checks
  * whether it is still the latest, and drops its result if it isn't.
  */
-interface NewestRun {
+interface LatestRun {
   /**
    * Starts a run, which replaces the previous one. Returns a function that tells whether the run is still the latest.
    */
@@ -11,16 +11,16 @@ interface NewestRun {
   end(): void;
 }
 
-export function createNewestRun(): NewestRun {
-  let newest = 0;
+export function createLatestRun(): LatestRun {
+  let latest = 0;
   return {
     begin() {
-      newest += 1;
-      const own = newest;
-      return () => own === newest;
+      latest += 1;
+      const own = latest;
+      return () => own === latest;
     },
     end() {
-      newest += 1;
+      latest += 1;
     },
   };
 }

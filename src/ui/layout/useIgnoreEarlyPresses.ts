@@ -5,7 +5,7 @@ import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 const MAX_VISIBLE_ROWS = 15;
 
 /** Ignores presses for a moment after a list's top rows moved, since a late row could slip under the finger. */
-export function useSteadyPresses<Row>(
+export function useIgnoreEarlyPresses<Row>(
   list: RefObject<{ getScrollableNode(): unknown } | null>,
   rows: readonly Row[],
   keyOf: (row: Row) => string,

@@ -16,7 +16,7 @@ async function isForKids({ type, imdbId, videoId }: NamedTitle): Promise<boolean
 }
 
 /** Whether the active profile may see a party's title. */
-export function useKidVerdict(title: NamedTitle | null): 'allowed' | 'refused' | 'unknown' {
+export function useKidCheck(title: NamedTitle | null): 'allowed' | 'refused' | 'unknown' {
   const isKid = useProfiles((state) => state.activeProfile?.isKid ?? false);
   const key = isKid && title && `${title.type}|${title.imdbId}|${title.videoId}`;
   const isAllowed = useLoaded(key, async () => title !== null && isForKids(title));
