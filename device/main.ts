@@ -3,7 +3,7 @@ import { announce, portSetting, serve } from '../server/serve';
 import { SETTING_NAMES } from '../src/platform/settingNames';
 import { createDevice } from './device';
 
-const LANES = 6;
+const EXTRA_PORTS = 6;
 
 /** Local stand-ins are used for all external services whose URL isn't configured. */
 const settings: Record<string, string> = JSON.parse(process.env.KINZO_STAND_INS ?? '{}');
@@ -22,9 +22,9 @@ const device = createDevice({
 const page = await serve(device.app, portSetting(4100));
 const servers = [page.server];
 device.addresses.push(page.address);
-for (let lane = 1; lane <= LANES; lane++) {
+for (let extra = 1; extra <= EXTRA_PORTS; extra++) {
   // Uses the ports after the page's, so that an open page can still reach them after the companion restarts.
-  const served = await serve(device.app, page.port + lane);
+  const served = await serve(device.app, page.port + extra);
   servers.push(served.server);
   device.addresses.push(served.address);
 }

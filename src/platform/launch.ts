@@ -101,22 +101,22 @@ function renewLaunch(): Promise<void> {
 }
 
 const openRequests = new Map<string, number>();
-const load = (lane: string) => openRequests.get(lane) ?? 0;
+const load = (origin: string) => openRequests.get(origin) ?? 0;
 
 /** Origins that the browser or a security tool doesn't let the page reach. */
-const blockedLanes = new Set<string>();
+const blockedOrigins = new Set<string>();
 
 /** Returns '', the page's own origin, if no other one can be reached. */
-function leastBusyLane(): string {
-  const open = launch.lanes.filter((lane) => !blockedLanes.has(lane));
+function leastBusyOrigin(): string {
+  const open = launch.lanes.filter((origin) => !blockedOrigins.has(origin));
   return open.reduce((best, other) => (load(other) < load(best) ? other : best), open[0] ?? '');
 }
 
 /** Whether the page can't reach an origin of the companion. Only valid while the companion is running. */
-async function isBlocked(lane: string): Promise<boolean> {
-  if (lane === '') return false;
-  if (!blockedLanes.has(lane)) await fetch(lane + launch.device).catch(() => blockedLanes.add(lane));
-  return blockedLanes.has(lane);
+async function isBlocked(origin: string): Promise<boolean> {
+  if (origin === '') return false;
+  if (!blockedOrigins.has(origin)) await fetch(origin + launch.device).catch(() => blockedOrigins.add(origin));
+  return blockedOrigins.has(origin);
 }
 
 interface DeviceResponse {
@@ -125,15 +125,15 @@ interface DeviceResponse {
   done(): void;
 }
 
-async function askOnce(path: string, init: RequestInit, lane = leastBusyLane()): Promise<DeviceResponse> {
-  openRequests.set(lane, load(lane) + 1);
+async function sendOnce(path: string, init: RequestInit, origin = leastBusyOrigin()): Promise<DeviceResponse> {
+  openRequests.set(origin, load(origin) + 1);
   let open = true;
   const done = () => {
-    if (open) openRequests.set(lane, load(lane) - 1);
+    if (open) openRequests.set(origin, load(origin) - 1);
     open = false;
   };
   try {
-    const response = await fetch(lane + deviceAddress(path), { method: 'POST', ...init });
+    const response = await fetch(origin + deviceAddress(path), { method: 'POST', ...init });
     setOnline(true);
     return { response, done };
   } catch (error) {
@@ -147,17 +147,17 @@ async function askOnce(path: string, init: RequestInit, lane = leastBusyLane()):
  * The request then fails before it has any effect, so it is safe to send it again with the new ones.
  */
 export async function askDevice(path: string, init: RequestInit = {}): Promise<DeviceResponse> {
-  const askedDevice = launch.device;
-  const lane = leastBusyLane();
-  const response = await askOnce(path, init, lane).catch((error: unknown) => error as Error);
+  const usedPrefix = launch.device;
+  const origin = leastBusyOrigin();
+  const response = await sendOnce(path, init, origin).catch((error: unknown) => error as Error);
   const refused = !(response instanceof Error) && response.response.headers.get('x-device') === 'other-start';
   if (refused || (response instanceof Error && !init.signal?.aborted)) {
-    if (launch.device === askedDevice) await renewLaunch().catch(() => {});
-    if (launch.device !== askedDevice) {
+    if (launch.device === usedPrefix) await renewLaunch().catch(() => {});
+    if (launch.device !== usedPrefix) {
       if (refused) response.done();
-      return askOnce(path, init);
+      return sendOnce(path, init);
     }
-    if (isOnline && !refused && (await isBlocked(lane))) return askOnce(path, init, '');
+    if (isOnline && !refused && (await isBlocked(origin))) return sendOnce(path, init, '');
   }
   if (response instanceof Error) throw response;
   return response;

@@ -10,7 +10,7 @@ import { authService } from '#/core/session/authService';
 import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { onAppStateChange } from '#/platform/device/appState';
-import { holdAwake, releaseAwake } from '#/platform/device/keepAwake';
+import { releaseWakeLock, requestWakeLock } from '#/platform/device/wakeLock';
 import { watchCompanion } from '#/platform/launch';
 import { createTrackSession } from '#/subtitles/trackSession';
 import type { EngineServices } from './engine/engineContext';
@@ -47,8 +47,8 @@ const SERVICES: Omit<EngineServices, 'library' | 'isLibraryLoading' | 'activePro
     // The next episode's player opens before the last one has closed, so each hold needs its own tag.
     holds += 1;
     const tag = `kinzo-player-${holds}`;
-    holdAwake(tag);
-    return () => releaseAwake(tag);
+    requestWakeLock(tag);
+    return () => releaseWakeLock(tag);
   },
   log: (line) => console.log(`[Player] ${line}`),
 };

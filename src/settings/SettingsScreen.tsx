@@ -7,7 +7,7 @@ import { boardService } from '#/feedback/board/boardService';
 import { updateService } from '#/feedback/updates/updateService';
 import { t } from '#/i18n/messages';
 import { nativeModules } from '#/platform/device/nativeModules';
-import { borrowFocus } from '#/platform/input/focus';
+import { focusOpenedPage } from '#/platform/input/focus';
 import { focusInsets } from '#/platform/views/viewStyles';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { ChevronLeft } from '#/ui/icons/icons';
@@ -57,10 +57,10 @@ export function SettingsScreen() {
   const hasPage = page !== null;
   useBackStep({ has: () => hasPage, run: stepBack });
   const pageView = useRef<ComponentRef<typeof View>>(null);
-  useLayoutEffect(() => (hasPage ? borrowFocus(pageView.current) : undefined), [hasPage]);
+  useLayoutEffect(() => (hasPage ? focusOpenedPage(pageView.current) : undefined), [hasPage]);
   // Feedback and the pages of connections open from another page, so focus has to move again.
   const innerPage = page === 'feedback' ? page : connection?.kind;
-  useLayoutEffect(() => (innerPage ? borrowFocus(pageView.current) : undefined), [innerPage]);
+  useLayoutEffect(() => (innerPage ? focusOpenedPage(pageView.current) : undefined), [innerPage]);
 
   const bodies: Record<SettingsPageId, ReactNode> = {
     general: <GeneralPage />,

@@ -18,7 +18,7 @@ let last = { control: null as Element | null, text: null as string | null, x: 0,
 let isFinger = false;
 let isSecond = false;
 let isIgnored = false;
-/** The control that was passed to `keepNextPress`. */
+/** The control that was passed to `redirectNextPress`. */
 let moved: HTMLElement | undefined;
 
 const hasChanged = () =>
@@ -75,7 +75,7 @@ if (typeof document !== 'undefined') {
 }
 
 /** Call this when a pressed control has moved away. If the next press is at the same place, it clicks `control` too. */
-export function keepNextPress(control: unknown): void {
+export function redirectNextPress(control: unknown): void {
   moved = control ? elementOf(control) : undefined;
 }
 

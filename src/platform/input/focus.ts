@@ -1,7 +1,7 @@
 import type { Unsubscribe } from '#/platform/subscription';
 import { markTabStops, moveInGroup, tabStopsOf } from './focusGroups';
 import { scrollByKey } from './keyScrolling';
-import { listAround } from './lists';
+import { closestScrollable } from './lists';
 
 interface Hold {
   surface: HTMLElement;
@@ -76,7 +76,7 @@ function isPartlyVisible(control: Element, list: Element): boolean {
  */
 function returnFocus(control: HTMLElement): void {
   control.focus({ preventScroll: true });
-  const list = control.matches(':focus-visible') && listAround(control);
+  const list = control.matches(':focus-visible') && closestScrollable(control);
   const content = list && isPartlyVisible(control, list) && list.firstElementChild;
   if (!content) return;
   const growth = new ResizeObserver(() => revealFocused(control));
@@ -119,7 +119,7 @@ function firstFocusOf(surface: HTMLElement): HTMLElement {
  * Moves the focus into a surface that opened over the page, and keeps it there. The returned function moves it back to
  * where it was.
  */
-export function holdFocus(view: unknown): Unsubscribe {
+export function trapFocus(view: unknown): Unsubscribe {
   if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};
   const hold: Hold = { surface: view, openers: withAncestors(document.activeElement) };
   holds.push(hold);
@@ -150,7 +150,7 @@ export function holdFocus(view: unknown): Unsubscribe {
  * Focuses a page that opens within a screen. The returned function focuses the control that opened it. If the page had
  * replaced that control, it has been rendered again and is found by its `aria-label`.
  */
-export function borrowFocus(view: unknown): Unsubscribe {
+export function focusOpenedPage(view: unknown): Unsubscribe {
   if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};
   const opener = document.activeElement === document.body ? lastFocused : document.activeElement;
   const name = opener?.getAttribute('aria-label');
@@ -170,15 +170,15 @@ export function borrowFocus(view: unknown): Unsubscribe {
 export const KEEPS_FOCUS: object = { onMouseDown: (event: MouseEvent) => event.preventDefault() };
 
 /** Whether the element has the focus by keyboard, not by a mouse press. */
-export const isReachedByKeyboard = (target: unknown): target is Element =>
+export const isFocusVisible = (target: unknown): target is Element =>
   target instanceof Element && target.matches(':focus-visible');
 
-export const holdsKeyboardFocus = (view: unknown): boolean =>
-  view instanceof Element && isReachedByKeyboard(document.activeElement) && view.contains(document.activeElement);
+export const hasVisibleFocusWithin = (view: unknown): boolean =>
+  view instanceof Element && isFocusVisible(document.activeElement) && view.contains(document.activeElement);
 
 /** Scrolls an element with keyboard focus fully into view. Browsers don't if it is only cut off at the side. */
 export function revealFocused(target: unknown): void {
-  if (isReachedByKeyboard(target)) target.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  if (isFocusVisible(target)) target.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 }
 
 /** The row's current scroll offset from its start, which scroll events report one frame late. */

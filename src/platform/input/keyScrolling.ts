@@ -1,4 +1,4 @@
-import { listAround, scrolls } from './lists';
+import { closestScrollable, isScrollable } from './lists';
 
 const LINE = 48;
 /** Page Down scrolls by this share of the list's height. Less than 1, since the tab bar covers the bottom. */
@@ -8,7 +8,9 @@ const USES_ALL_KEYS = 'input, textarea, select, [contenteditable=true], [role=sl
 /** The scrollable list under the mouse, else the largest one. */
 function mainScroller(surface: Element): Element | undefined {
   const area = ({ clientWidth, clientHeight }: Element) => clientWidth * clientHeight;
-  const all = [...surface.querySelectorAll('div:not([inert] *)')].filter(scrolls).sort((a, b) => area(b) - area(a));
+  const all = [...surface.querySelectorAll('div:not([inert] *)')]
+    .filter(isScrollable)
+    .sort((a, b) => area(b) - area(a));
   return all.find((scroller) => scroller.matches(':hover')) ?? all[0];
 }
 
@@ -20,7 +22,7 @@ export function scrollByKey({ key, shiftKey, repeat }: KeyboardEvent, from: Elem
   const lines = { ArrowDown: 1, ArrowUp: -1 }[key];
   const pages = { PageDown: 1, PageUp: -1, ' ': shiftKey ? -1 : 1 }[key];
   const ends = { End: 1, Home: -1 }[key];
-  if (!(lines || pages || ends) || from.matches(USES_ALL_KEYS) || listAround(from)) return false;
+  if (!(lines || pages || ends) || from.matches(USES_ALL_KEYS) || closestScrollable(from)) return false;
   if (key === ' ' && from.matches('button, [role]:not([role=dialog])')) return false;
   const scroller = mainScroller(surface);
   if (!scroller) return false;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { nameOf } from './keys';
+import { keyName } from './keys';
 
 test.each([
   ['F', 'KeyF', 'f'],
@@ -9,5 +9,5 @@ test.each([
   ['ö', 'Semicolon', 'ö'],
   ['ArrowLeft', 'ArrowLeft', 'ArrowLeft'],
 ])('"%s" at %s goes by "%s"', (key, code, name) => {
-  expect(nameOf({ key, code })).toBe(name);
+  expect(keyName({ key, code })).toBe(name);
 });

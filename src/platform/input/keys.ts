@@ -7,7 +7,7 @@ const isTyping = (target: EventTarget | null) =>
  * The key's name, with letters in lower case regardless of Shift and Caps Lock. On a non-Latin keyboard layout, letters
  * and digits are named by the key's position.
  */
-export function nameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
+export function keyName({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
   if (key.length > 1) return key;
   const isLatin = key >= ' ' && key <= '~';
   return ((!isLatin && /^(?:Key|Digit)(.)$/.exec(code)?.[1]) || key).toLowerCase();
@@ -20,7 +20,7 @@ export function nameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): stri
 export function onKey(listener: (key: string) => void): Unsubscribe {
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.repeat || event.ctrlKey || event.metaKey || event.altKey || isTyping(event.target)) return;
-    listener(nameOf(event));
+    listener(keyName(event));
   };
   window.addEventListener('keydown', onKeyDown);
   return () => window.removeEventListener('keydown', onKeyDown);
@@ -37,7 +37,7 @@ export function onShortcut(listener: (key: string) => boolean): Unsubscribe {
   let tabbed = false;
   const onKeyDown = (event: KeyboardEvent) => {
     const { target } = event;
-    const key = nameOf(event);
+    const key = keyName(event);
     if (event.ctrlKey || event.metaKey || event.altKey || isTyping(target)) return;
     if (key === 'Tab') tabbed = true;
     const isOnButton = target instanceof HTMLElement && target.matches('button, [role=button]');

@@ -1,5 +1,5 @@
 import type { Unsubscribe } from '#/platform/subscription';
-import { listAround } from './lists';
+import { closestScrollable } from './lists';
 
 interface PullListener {
   onPull(distance: number): void;
@@ -14,7 +14,7 @@ export function onPullFromTop(view: unknown, { onPull, onRelease }: PullListener
 
   const begin = ({ touches, target }: TouchEvent) => {
     const [finger] = touches;
-    const isAtTop = (listAround(target, view)?.scrollTop ?? 0) <= 0;
+    const isAtTop = (closestScrollable(target, view)?.scrollTop ?? 0) <= 0;
     start = finger && touches.length === 1 && isAtTop ? { x: finger.clientX, y: finger.clientY } : undefined;
   };
   const move = (event: TouchEvent) => {

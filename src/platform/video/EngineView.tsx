@@ -7,7 +7,7 @@ const FILL = { position: 'absolute', inset: 0, width: '100%', height: '100%' } a
 
 export function EngineView({ engine, ref, ...props }: VideoViewProps & { engine: Engine }) {
   const element = useRef<HTMLVideoElement>(null);
-  const heldPicture = useRef<HTMLCanvasElement>(null);
+  const frozenFrame = useRef<HTMLCanvasElement>(null);
   const player = useRef<VideoPlayer | null>(null);
   const latest = useRef(props);
 
@@ -17,9 +17,9 @@ export function EngineView({ engine, ref, ...props }: VideoViewProps & { engine:
   });
 
   useEffect(() => {
-    if (!element.current || !heldPicture.current) return;
+    if (!element.current || !frozenFrame.current) return;
     const emit: EmitVideoEvent = (name, payload) => latest.current[name]?.({ nativeEvent: payload } as never);
-    const own = createPlayer(element.current, heldPicture.current, engine, emit, latest.current);
+    const own = createPlayer(element.current, frozenFrame.current, engine, emit, latest.current);
     player.current = own;
     return () => {
       player.current = null;
@@ -45,7 +45,7 @@ export function EngineView({ engine, ref, ...props }: VideoViewProps & { engine:
         style={{ ...FILL, backgroundColor: '#000' }}
       />
       <canvas
-        ref={heldPicture}
+        ref={frozenFrame}
         hidden
         style={{ ...FILL, objectFit: props.resizeMode === 'cover' ? 'cover' : 'contain' }}
       />

@@ -1,7 +1,7 @@
 import type { OpenFilm } from './adapters/film';
 import { bufferedUntil } from './bufferedUntil';
 import type { CueList } from './cues';
-import { createHeldPicture } from './heldPicture';
+import { createFreezeFrame } from './freezeFrame';
 import { watchLostSeeks } from './lostSeeks';
 import { isNearEnd, type PlaybackFault, playsSilently } from './playbackChecks';
 import { createSound } from './sound';
@@ -56,7 +56,7 @@ export interface MediaController {
   /** To be called before the element loads the same source again. Until it has, `now` returns `time`. */
   restartAt(time: number): void;
   /** Shows the current frame until the element has loaded again. */
-  holdPicture(): void;
+  freezeFrame(): void;
   leave(): void;
   /**
    * Reports once that the source can play. If playback stops well before `pictureEnd`, that is a fault and not the end.
@@ -85,7 +85,7 @@ export function createMediaController(
   const sound = createSound(element);
   element.preload = 'auto';
   const ends = new AbortController();
-  const holdPicture = createHeldPicture(element, canvas, ends.signal);
+  const freezeFrame = createFreezeFrame(element, canvas, ends.signal);
   let state = filmState(null, null);
   let clock: ReturnType<typeof setInterval> | undefined;
   let clockMs = 0;
@@ -223,9 +223,9 @@ export function createMediaController(
       // picture. The app expects the duration at the end.
       return isAtEnd(state.reached) ? Math.max(time, state.duration) : state.reached;
     },
-    holdPicture,
+    freezeFrame,
     restartAt(time) {
-      holdPicture();
+      freezeFrame();
       state.pendingStart = time;
       if (!state.isBuffering) emit('onBuffer', { isBuffering: true });
       state.isBuffering = true;

@@ -47,7 +47,7 @@ export function createPlayer(
   }
 
   async function open(at = controller.props.source.startPositionSeconds ?? 0): Promise<void> {
-    controller.holdPicture();
+    controller.freezeFrame();
     leave();
     const own = run;
     const { uri, headers = {}, sharesHeaders, isListedAsFilm, type } = controller.props.source;
@@ -79,7 +79,7 @@ export function createPlayer(
     const now = controller.now();
     if (Math.abs(now - startAt) < HEARD_AFTER_S) return;
     startAt = controller.origin > 0 ? 0 : now;
-    controller.holdPicture();
+    controller.freezeFrame();
     leave();
     const own = run;
     const devices = await navigator.mediaDevices.enumerateDevices();

@@ -1,7 +1,7 @@
 import { type ComponentRef, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { View, type ViewProps, type ViewStyle } from 'react-native';
 import { prefersReducedMotion } from '#/platform/device/motion';
-import { keepNextPress } from '#/platform/input/earlyPresses';
+import { redirectNextPress } from '#/platform/input/earlyPresses';
 import type { Unsubscribe } from '#/platform/subscription';
 import { elementOf } from './elementOf';
 
@@ -97,7 +97,7 @@ function anchorScroll(scroller: unknown, view: unknown): () => void {
     // Extends a list that is too short to scroll that far.
     content.style.minHeight = `${source.scrollTop + source.clientHeight + distance()}px`;
     source.scrollBy({ top: distance(), behavior: 'instant' });
-    keepNextPress(Math.abs(distance()) > 1 ? view : null);
+    redirectNextPress(Math.abs(distance()) > 1 ? view : null);
   };
 }
 

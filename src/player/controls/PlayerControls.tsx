@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useStore } from 'zustand';
 import { useReducedMotion } from '#/platform/device/motion';
-import { isReachedByKeyboard } from '#/platform/input/focus';
+import { isFocusVisible } from '#/platform/input/focus';
 import { transition } from '#/platform/views/transitions';
 import { fadeIn } from '#/ui/motion/fadeAndSpin';
 import { motion } from '#/ui/theme/motion';
@@ -53,7 +53,7 @@ function FadingLayer({ controls, children }: { controls: ControlsStore; children
   const fading = transition(isShown ? CONTROLS_FADE_IN_MS : CONTROLS_FADE_OUT_MS, { opacity: motion.ease });
   return (
     <View
-      onFocus={({ target }) => controls.getState().setFocused(isReachedByKeyboard(target))}
+      onFocus={({ target }) => controls.getState().setFocused(isFocusVisible(target))}
       onBlur={() => controls.getState().setFocused(false)}
       style={[styles.layer, { opacity: isShown ? 1 : 0 }, !still && [appearing, fading]]}
     >

@@ -3,7 +3,7 @@ import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { COMMUNITY, COMMUNITY_COPY, openCommunityLink } from '#/feedback/community';
 import { feedbackUi } from '#/feedback/feedbackUi';
 import { t } from '#/i18n/messages';
-import { holdFocus } from '#/platform/input/focus';
+import { trapFocus } from '#/platform/input/focus';
 import type { PlayerError } from '#/playback/engineTypes';
 import type { EngineName } from '#/playback/session/playerSession';
 import { NimboButton } from '#/ui/controls/NimboButton';
@@ -22,7 +22,7 @@ export function PlayerErrorOverlay({ error, onPlayWith, onChooseSource, onGoBack
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
   const overlay = useRef<ComponentRef<typeof View>>(null);
-  useEffect(() => holdFocus(overlay.current), []);
+  useEffect(() => trapFocus(overlay.current), []);
   const { message, otherEngine, code = null } = error;
   const canPlayAnother = code !== 'ffmpeg_missing';
 

@@ -2,7 +2,7 @@ import { type ComponentRef, useEffect, useRef } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import type { PartyEndedNotice } from '#/party/state/roomState';
-import { holdFocus } from '#/platform/input/focus';
+import { trapFocus } from '#/platform/input/focus';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { Users } from '#/ui/icons/icons';
 import { NimboIn } from '#/ui/motion/NimboIn';
@@ -12,7 +12,7 @@ export function PartyEnded({ notice, onLeave }: { notice: PartyEndedNotice; onLe
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
   const overlay = useRef<ComponentRef<typeof View>>(null);
-  useEffect(() => holdFocus(overlay.current), []);
+  useEffect(() => trapFocus(overlay.current), []);
   return (
     <View ref={overlay} role="alertdialog" aria-modal aria-label={notice.title} style={styles.overlay}>
       <NimboIn style={styles.column}>

@@ -50,8 +50,8 @@ export function solidIcon(drawing: string): Icon {
 }
 
 /** Mirrors an icon, such as a back arrow, in right-to-left languages. */
-export function directed(Drawn: Icon): Icon {
-  return function DirectedIcon({ style, ...icon }) {
+export function mirrorInRtl(Drawn: Icon): Icon {
+  return function MirroredIcon({ style, ...icon }) {
     return <Drawn {...icon} style={[isRightToLeft() && styles.mirrored, style]} />;
   };
 }

@@ -1,4 +1,4 @@
-import { directed, lineIcon, solidIcon } from './drawnIcon';
+import { lineIcon, mirrorInRtl, solidIcon } from './drawnIcon';
 import { iconPaths } from './iconPaths';
 
 // Some icons share a drawing, under names that fit their use.
@@ -69,10 +69,10 @@ export const Download = lineIcon(iconPaths.download, 2.5);
 export const Maximize2 = lineIcon(iconPaths.maximize2, 2.5);
 export const Search = lineIcon(iconPaths.search, 2.5);
 
-export const ArrowLeft = directed(lineIcon(iconPaths.chevronLeft, 2.6));
+export const ArrowLeft = mirrorInRtl(lineIcon(iconPaths.chevronLeft, 2.6));
 export const ChevronDown = lineIcon(iconPaths.chevronDown, 2.6);
-export const ChevronLeft = directed(lineIcon(iconPaths.chevronLeft, 2.6));
-export const ChevronRight = directed(lineIcon(iconPaths.chevronRight, 2.6));
+export const ChevronLeft = mirrorInRtl(lineIcon(iconPaths.chevronLeft, 2.6));
+export const ChevronRight = mirrorInRtl(lineIcon(iconPaths.chevronRight, 2.6));
 export const ChevronUp = lineIcon(iconPaths.chevronUp, 2.6);
 export const Plus = lineIcon(iconPaths.plus, 2.6);
 export const X = lineIcon(iconPaths.x, 2.6);

@@ -4,7 +4,7 @@ import { GestureDetector, usePanGesture } from 'react-native-gesture-handler';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated';
 import { scheduleOnRN } from 'react-native-worklets';
 import { ignoreClickOfRelease } from '#/platform/input/pointer';
-import { keepPullsFromLists } from '#/platform/input/pullDown';
+import { preventOverscroll } from '#/platform/input/preventOverscroll';
 import { easingOf } from '#/ui/motion/easingOf';
 import { motion } from '#/ui/theme/motion';
 
@@ -18,7 +18,7 @@ const backDuration = motion.overlayDurations.out;
 /** Sheet content that can be dragged down. Calls `onClose` after a long drag or a fast flick. */
 export function DragToClose({ onClose, children }: { onClose: () => void; children: ReactNode }) {
   const content = useRef<ComponentRef<typeof View>>(null);
-  useEffect(() => keepPullsFromLists(content.current), []);
+  useEffect(() => preventOverscroll(content.current), []);
   const dragY = useSharedValue(0);
   const fingerY = useSharedValue(0);
   const follows = useAnimatedStyle(() => ({ transform: [{ translateY: dragY.get() }] }));

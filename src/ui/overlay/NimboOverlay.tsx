@@ -1,7 +1,7 @@
 import { type ComponentRef, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
-import { holdFocus } from '#/platform/input/focus';
+import { trapFocus } from '#/platform/input/focus';
 import { onTransitionEnd, transition } from '#/platform/views/transitions';
 import { POPUP_SHADOW } from '#/ui/theme/glassTokens';
 import { motion } from '#/ui/theme/motion';
@@ -105,7 +105,7 @@ function OverlayBody({
   useLayoutEffect(() => {
     if (asks) ignoreEarlyPresses(layer.current);
   }, [asks]);
-  useEffect(() => (asks ? holdFocus(surface.current) : undefined), [asks]);
+  useEffect(() => (asks ? trapFocus(surface.current) : undefined), [asks]);
   useEffect(() => onTransitionEnd(surface.current, onMoved), [onMoved]);
   // Set on each layer: a `box-none` view makes its children touchable, even inside a `none` view.
   const touches = isOpen ? styles.passThrough : styles.untouchable;

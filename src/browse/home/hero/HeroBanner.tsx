@@ -17,7 +17,7 @@ import { cardKey } from '#/cards/rows/MediaCardComponent';
 import { currentAppState, onAppStateChange } from '#/platform/device/appState';
 import { isInWindow } from '#/platform/device/isInWindow';
 import { isRightToLeft } from '#/platform/device/locales';
-import { holdsKeyboardFocus } from '#/platform/input/focus';
+import { hasVisibleFocusWithin } from '#/platform/input/focus';
 import { heroFrame } from '#/ui/layout/heroFrame';
 import { easingOf } from '#/ui/motion/easingOf';
 import { mix, withAlpha } from '#/ui/theme/colors';
@@ -148,7 +148,7 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
   useEffect(() => {
     if (!isMoving) return;
     const timer = setInterval(() => {
-      if (animating.get() || dragging.get() || !isInWindow(view.current) || holdsKeyboardFocus(view.current)) return;
+      if (animating.get() || dragging.get() || !isInWindow(view.current) || hasVisibleFocusWithin(view.current)) return;
       moveRing({ position, dragging, animating }, Math.round(position.get()) + 1, durations.drift);
     }, SLIDE_MS);
     return () => clearInterval(timer);

@@ -5,7 +5,7 @@ import { isRightToLeft } from '../../device/locales';
 import { ScreenVisibilityContext } from '../navigation/screenVisibility';
 import { shrinkToFit } from './shrinkToFit';
 import { textDefaults } from './textDefaults';
-import { directionOf, ellipsisPadding, mirroredAlignment, withSeparateParts } from './textDirection';
+import { directionOf, ellipsisPadding, mirroredAlignment, withDirectionMarks } from './textDirection';
 
 type TextProps = ComponentProps<typeof NativeText>;
 
@@ -13,7 +13,7 @@ type TextProps = ComponentProps<typeof NativeText>;
 export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...props }: TextProps) {
   const isMirrored = isRightToLeft();
   const text = isMirrored
-    ? { ...directionOf(props.children), ...props, children: withSeparateParts(props.children) }
+    ? { ...directionOf(props.children), ...props, children: withDirectionMarks(props.children) }
     : props;
   const ownStyle = [
     textDefaults(),

@@ -22,7 +22,7 @@ export const directionOf = (content: ReactNode) => (hasRightToLeftLetter(content
  * The bidi algorithm joins a number to Latin letters before it, even if a dot separates them. A right-to-left mark at
  * each dot keeps the parts apart.
  */
-export const withSeparateParts = (content: ReactNode): ReactNode =>
+export const withDirectionMarks = (content: ReactNode): ReactNode =>
   typeof content === 'string' && hasRightToLeftLetter(content) ? content.replaceAll(' · ', ' \u200f· ') : content;
 
 /**

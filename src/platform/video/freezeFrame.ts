@@ -2,10 +2,10 @@
 const MAX_WIDTH = 1920;
 
 /**
- * The video element turns black whenever it loads something new. `hold` covers it with a copy of its last frame until
- * the next one is shown.
+ * The video element turns black whenever it loads something new. `freezeFrame` covers it with a copy of its last frame
+ * until the next one is shown.
  */
-export function createHeldPicture(element: HTMLVideoElement, canvas: HTMLCanvasElement, signal: AbortSignal) {
+export function createFreezeFrame(element: HTMLVideoElement, canvas: HTMLCanvasElement, signal: AbortSignal) {
   let frameRequest = 0;
 
   function release(): void {
@@ -24,7 +24,7 @@ export function createHeldPicture(element: HTMLVideoElement, canvas: HTMLCanvasE
     { signal },
   );
 
-  return function hold(): void {
+  return function freezeFrame(): void {
     element.cancelVideoFrameCallback(frameRequest);
     // If the element has no frame, the copy of an earlier one stays.
     if (!canvas.hidden || element.videoWidth === 0) return;

@@ -11,7 +11,7 @@ function update(): void {
     const forget = () => {
       if (lock === own) lock = null;
     };
-    // A refusal, for example on low battery, isn't an error: the next `holdAwake` tries again.
+    // A refusal, for example on low battery, isn't an error: the next `requestWakeLock` tries again.
     own.then((sentinel) => sentinel.addEventListener('release', forget)).catch(forget);
   }
 }
@@ -20,12 +20,12 @@ function update(): void {
 if (typeof document !== 'undefined') document.addEventListener('visibilitychange', update);
 
 /** Keeps the screen on until every tag is released. */
-export function holdAwake(tag: string): void {
+export function requestWakeLock(tag: string): void {
   activeTags.add(tag);
   update();
 }
 
-export function releaseAwake(tag: string): void {
+export function releaseWakeLock(tag: string): void {
   activeTags.delete(tag);
   update();
 }
