@@ -2,7 +2,7 @@ import type { Film } from './film';
 import { type InputKind, inputArguments } from './input';
 import { listPlaylistTexts } from './playlists/playlistTexts';
 import { beginsAgain } from './ranges';
-import { clockSeconds, type FilmContents, type ProbeFailure, statedFields } from './wire';
+import { clockSeconds, type FilmContents, omitEmpty, type ProbeFailure } from './wire';
 
 const BITMAP_CODECS = new Set(['hdmv_pgs_subtitle', 'dvd_subtitle', 'dvb_subtitle', 'xsub']);
 /**
@@ -84,7 +84,7 @@ function readContents(probed: Probed): FilmContents {
     return {
       stream: index,
       codec: codec_name,
-      ...statedFields({ language, title: tags.title }),
+      ...omitEmpty({ language, title: tags.title }),
       ...span(stream),
       isDefault: disposition.default === 1,
       isForced: disposition.forced === 1,
@@ -101,7 +101,7 @@ function readContents(probed: Probed): FilmContents {
       ...common(stream),
       width: stream.width ?? 0,
       height: stream.height ?? 0,
-      ...statedFields({
+      ...omitEmpty({
         profile: stream.profile,
         level: stream.level,
         pixelFormat: stream.pix_fmt,
@@ -112,14 +112,14 @@ function readContents(probed: Probed): FilmContents {
     audio: ofType('audio').map((stream) => ({
       ...common(stream),
       channels: stream.channels ?? 0,
-      ...statedFields({ profile: stream.profile, layout: stream.channel_layout }),
+      ...omitEmpty({ profile: stream.profile, layout: stream.channel_layout }),
     })),
     text: ofType('subtitle')
       .filter(({ codec_name = '' }) => TEXT_CODECS.has(codec_name) || BITMAP_CODECS.has(codec_name))
       .map((stream) => ({
         ...common(stream),
         isBitmap: BITMAP_CODECS.has(stream.codec_name ?? ''),
-        ...statedFields({
+        ...omitEmpty({
           framesTag: tag(stream, 'NUMBER_OF_FRAMES'),
           durationTag: tag(stream, 'DURATION'),
           // Matroska track IDs count from 1, in file order.
@@ -128,7 +128,7 @@ function readContents(probed: Probed): FilmContents {
       })),
     chapters: chapters.map(({ start_time, tags }) => ({
       start: Math.max(0, Number(start_time ?? 0) - firstTime),
-      ...statedFields({ title: tags?.title }),
+      ...omitEmpty({ title: tags?.title }),
     })),
   };
 }

@@ -146,7 +146,7 @@ export function isEndless({ container, isLive = false }: FilmContents): boolean 
 }
 
 /** Omits fields that are undefined, null or an empty string. */
-export function statedFields<Fields extends object>(
+export function omitEmpty<Fields extends object>(
   fields: Fields,
 ): { [Name in keyof Fields]?: NonNullable<Fields[Name]> } {
   return Object.fromEntries(

@@ -1,4 +1,4 @@
-import { askDevice } from './launch';
+import { fetchCompanion } from './launch';
 import { streamChunks } from './transfers/streamChunks';
 
 export interface HttpRequest {
@@ -135,7 +135,7 @@ async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttp
   // A string is cheaper to send than a blob, so only binary bodies are sent as one.
   const upload = typeof body === 'object' ? new Blob([wanted, '\n', body]) : [wanted, body ?? []].flat().join('\n');
   const closing = new AbortController();
-  const { response, done } = await askDevice('/http', {
+  const { response, done } = await fetchCompanion('/http', {
     body: upload,
     keepalive: request.outlivesPage === true,
     signal: AbortSignal.any([signal, closing.signal]),

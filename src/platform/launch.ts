@@ -26,8 +26,8 @@ export function launchSetting(name: SettingName): string | undefined {
   return launch.settings[name];
 }
 
-/** URL of a companion endpoint, for example `deviceAddress('/http')`. */
-export function deviceAddress(path: string): string {
+/** URL of a companion endpoint, for example `companionUrl('/http')`. */
+export function companionUrl(path: string): string {
   return launch.device + path;
 }
 
@@ -119,13 +119,13 @@ async function isBlocked(origin: string): Promise<boolean> {
   return blockedOrigins.has(origin);
 }
 
-interface DeviceResponse {
+interface CompanionResponse {
   response: Response;
   /** Must be called once the body is read or no longer needed. */
   done(): void;
 }
 
-async function sendOnce(path: string, init: RequestInit, origin = leastBusyOrigin()): Promise<DeviceResponse> {
+async function sendOnce(path: string, init: RequestInit, origin = leastBusyOrigin()): Promise<CompanionResponse> {
   openRequests.set(origin, load(origin) + 1);
   let open = true;
   const done = () => {
@@ -133,7 +133,7 @@ async function sendOnce(path: string, init: RequestInit, origin = leastBusyOrigi
     open = false;
   };
   try {
-    const response = await fetch(origin + deviceAddress(path), { method: 'POST', ...init });
+    const response = await fetch(origin + companionUrl(path), { method: 'POST', ...init });
     setOnline(true);
     return { response, done };
   } catch (error) {
@@ -146,7 +146,7 @@ async function sendOnce(path: string, init: RequestInit, origin = leastBusyOrigi
  * Sends a request to the companion. If the companion has restarted, this page has an old secret and perhaps old ports.
  * The request then fails before it has any effect, so it is safe to send it again with the new ones.
  */
-export async function askDevice(path: string, init: RequestInit = {}): Promise<DeviceResponse> {
+export async function fetchCompanion(path: string, init: RequestInit = {}): Promise<CompanionResponse> {
   const usedPrefix = launch.device;
   const origin = leastBusyOrigin();
   const response = await sendOnce(path, init, origin).catch((error: unknown) => error as Error);

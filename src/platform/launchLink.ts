@@ -1,10 +1,10 @@
-import { keepForReload, keptForReload } from './storage/tabStore';
+import { readAfterReload, saveForReload } from './storage/tabStore';
 
 const SHARED_PATHS = /^\/(party|add)\/[^/]+\/?$/i;
 
 const RELOAD_KEY = 'kinzo.reloadLink';
 
-let link = keptForReload(RELOAD_KEY);
+let link = readAfterReload(RELOAD_KEY);
 if (typeof location !== 'undefined' && SHARED_PATHS.test(location.pathname)) {
   link = `kinzo:/${location.pathname}`;
   // A reload must not open the link again.
@@ -23,10 +23,10 @@ export function takeLaunchLink(): string | null {
 
 /** Sets the link that this page opens after a reload, or none. */
 export function setReloadLink(next: string | null): void {
-  keepForReload(RELOAD_KEY, next);
+  saveForReload(RELOAD_KEY, next);
 }
 
-export const hasReloadLink = (): boolean => keptForReload(RELOAD_KEY) !== null;
+export const hasReloadLink = (): boolean => readAfterReload(RELOAD_KEY) !== null;
 
 /** The origin of this page. Links that begin with it open the app. */
 export const pageOrigin = (): string => (typeof location === 'undefined' ? 'http://localhost' : location.origin);

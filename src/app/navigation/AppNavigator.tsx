@@ -20,7 +20,7 @@ import type { RootRoute, RootRoutes, TabRoutes } from '#/ui/navigation/routes';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { decideFirstRoute, type SessionState } from './firstRoute';
 import { KinzoTabBar } from './KinzoTabBar';
-import { noteTab, stateAfterReload } from './reloadedTab';
+import { saveTabForReload, stateAfterReload } from './reloadedTab';
 import { ScreenBoundary } from './ScreenBoundary';
 import { fetchScreen, fetchTabsLater, rootScreens, tabScreens } from './screens';
 
@@ -158,7 +158,7 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
 
   const reportScreen = () => {
     setCrashScreen(navigationRef.getCurrentRoute()?.name ?? '');
-    noteTab(navigationRef.getRootState());
+    saveTabForReload(navigationRef.getRootState());
   };
   return (
     <NavigationContainer

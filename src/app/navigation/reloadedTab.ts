@@ -1,15 +1,15 @@
 import type { InitialState, NavigationState } from '@react-navigation/native';
-import { keepForReload, keptForReload, wasReloaded } from '#/platform/storage/tabStore';
+import { readAfterReload, saveForReload, wasReloaded } from '#/platform/storage/tabStore';
 import type { RootRoute } from '#/ui/navigation/routes';
 
 const KEY = 'kinzo.reloadTab';
-let reloadedTab = wasReloaded() ? keptForReload(KEY) : null;
+let reloadedTab = wasReloaded() ? readAfterReload(KEY) : null;
 
 /** Saves the current tab for a reload, even while another screen covers it. Drops the tab from the last reload. */
-export function noteTab(root: NavigationState | undefined): void {
+export function saveTabForReload(root: NavigationState | undefined): void {
   const tabs = root?.routes.find(({ name }) => name === 'MainTabs')?.state;
   reloadedTab = null;
-  keepForReload(KEY, tabs?.routes[tabs.index ?? 0]?.name ?? null);
+  saveForReload(KEY, tabs?.routes[tabs.index ?? 0]?.name ?? null);
 }
 
 /**

@@ -1,5 +1,5 @@
 import { isSecretUrl } from '#/core/servers/secretBases';
-import { textOrNothing } from '#/core/values/records';
+import { textOrUndefined } from '#/core/values/records';
 import {
   ARTWORK_BASE_URL,
   EPISODE_ART_BASE_URL,
@@ -134,14 +134,14 @@ export const getPosterSources = (title: PicturedTitle): PosterSources => asSourc
 export const getPosterUrl = (title: PicturedTitle): string | undefined => postersOf(title)[0];
 
 export function getBackgroundUrl(title: PicturedTitle): string | undefined {
-  const own = normalizeRemoteImageUrl(textOrNothing(title.background ?? title.backdrop));
+  const own = normalizeRemoteImageUrl(textOrUndefined(title.background ?? title.backdrop));
   if (own) return own;
   const imdbId = getImdbId(title);
   return imdbId ? artworkBackgroundUrl(imdbId) : getPosterUrl(title);
 }
 
 export function getLogoUrl(title: PicturedTitle): string | undefined {
-  const own = normalizeRemoteImageUrl(textOrNothing(title.logo));
+  const own = normalizeRemoteImageUrl(textOrUndefined(title.logo));
   const imdbId = getImdbId(title);
   return own ?? (imdbId && artworkLogoUrl(imdbId));
 }

@@ -17,7 +17,7 @@ import {
 import { keepKidLimits, passOnKidLimits } from './endedKidSession';
 import { createGuestSession } from './guestSession';
 import { isAuthError } from './tokenStore';
-import { clearUserScopedStorage, hasUnsentOfOthers, keepUnsentChanges, takeUnsentChanges } from './userScopedKeys';
+import { claimUnsentChanges, clearUserScopedStorage, hasUnsentOfOthers, keepUnsentChanges } from './userScopedKeys';
 
 export interface AuthState {
   user: AccountUser | null;
@@ -144,7 +144,7 @@ export function createAuthStore(services: AuthStoreServices) {
       auth.login(credentials, (user) => isWanted() && (isOfGuest(user) || agreesToReplace())),
     );
     if (isOfGuest(user)) guest.noteOwnAccount(user.email);
-    else if (!takeUnsentChanges(storage, user.id)) deleteAllData();
+    else if (!claimUnsentChanges(storage, user.id)) deleteAllData();
     setUser(user);
     return user;
   }

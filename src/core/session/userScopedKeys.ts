@@ -126,7 +126,7 @@ export function hasUnsentOfOthers(storage: KeyValueStorage, email?: string): boo
 }
 
 /** Call this when `userId` signs in. Returns whether the waiting changes are theirs. If so, they wait no longer. */
-export function takeUnsentChanges(storage: KeyValueStorage, userId: string): boolean {
+export function claimUnsentChanges(storage: KeyValueStorage, userId: string): boolean {
   const isTheirs = ownerOfUnsent(storage)?.id === userId;
   if (isTheirs) storage.removeItem(WAITING_FOR_KEY);
   return isTheirs;

@@ -1,6 +1,6 @@
 import { sanitizeMediaServerEntries } from '#/core/servers/mediaServerEntries';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
-import { isRecord, textOrNothing, textsIn } from '#/core/values/records';
+import { isRecord, textOrUndefined, textsIn } from '#/core/values/records';
 import type { BadgeRuleset } from './values/badgeRules';
 import { DEFAULT_HOME_ROW_ORDER, normalizeHiddenHomeRows, normalizeHomeRowOrder } from './values/homeRowOrder';
 import { MAX_FILE_SIZE_OPTIONS_GB } from './values/maxFileSize';
@@ -25,7 +25,7 @@ interface Setting<Value> {
 }
 
 const readFlag: Read<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
-const readCode: Read<string> = (value) => textOrNothing(value)?.trim();
+const readCode: Read<string> = (value) => textOrUndefined(value)?.trim();
 const readList =
   <Entry>(read: (list: unknown) => Entry[]): Read<Entry[]> =>
   (value) =>
@@ -43,7 +43,7 @@ const choice = <const Options extends readonly [unknown, ...unknown[]]>(
 /** Keeps values that only newer versions offer. This version then uses the default. */
 const openChoice = <const Options extends readonly [string, ...string[]]>(
   options: Options,
-): Setting<Options[number]> => ({ initial: options[0], read: textOrNothing });
+): Setting<Options[number]> => ({ initial: options[0], read: textOrUndefined });
 const onlyHere = <Value>(setting: Setting<Value>): Setting<Value> => ({ ...setting, staysHere: true });
 /** Undefined until the user chooses. */
 const optional = <Value>(read: Read<Value>) => ({ read });

@@ -16,7 +16,7 @@ export const recordsIn = (value: unknown): Fields[] => (Array.isArray(value) ? v
 export const textsIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
 
-export const textOrNothing = (value: unknown) => (typeof value === 'string' ? value : undefined);
+export const textOrUndefined = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 export const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null);
 

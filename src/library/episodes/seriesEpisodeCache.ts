@@ -3,7 +3,7 @@ import { type CatalogService, catalogService } from '#/addons/titles/catalogServ
 import { createSingleFlight, isFresh } from '#/core/caching';
 import { type Clock, systemClock } from '#/core/clock';
 import { type KeyValueStorage, storage } from '#/core/storage';
-import { textOrNothing } from '#/core/values/records';
+import { textOrUndefined } from '#/core/values/records';
 import { timeOf } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { titleYear } from '../items/yearAndRuntimeParsing';
@@ -89,7 +89,7 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
     const held = readEntries().get(imdbId);
     const videos = meta?.videos?.length ? episodeDates(meta.videos) : (held?.videos ?? []);
     const { status, year, name } = meta
-      ? { status: textOrNothing(meta.status), year: titleYear(meta), name: textOrNothing(meta.name) }
+      ? { status: textOrUndefined(meta.status), year: titleYear(meta), name: textOrUndefined(meta.name) }
       : (held ?? {});
     readEntries().set(imdbId, { videos, ts: clock.now(), status, year, name });
     if (!isSaveDue) clock.after(SAVE_DELAY_MS, save);

@@ -1,9 +1,9 @@
-import { askDevice, deviceAddress } from '#/platform/launch';
+import { companionUrl, fetchCompanion } from '#/platform/launch';
 import { untilResponse } from '#/platform/untilResponse';
 
 /** Rejects only if the companion can't be reached. */
 async function send(operation: string, request: object) {
-  const { response, done } = await askDevice(`/downloads/files/${operation}`, { body: JSON.stringify(request) });
+  const { response, done } = await fetchCompanion(`/downloads/files/${operation}`, { body: JSON.stringify(request) });
   return { ok: response.ok, body: await response.json().finally(done) };
 }
 
@@ -35,5 +35,5 @@ export const deviceFiles = {
 export function pictureAddress(uri: string): string {
   if (!uri.startsWith('file://')) return uri;
   const path = uri.slice('file://'.length).split('/').map(encodeURIComponent).join('/');
-  return deviceAddress(`/downloads/files${path}`);
+  return companionUrl(`/downloads/files${path}`);
 }

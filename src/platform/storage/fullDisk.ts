@@ -16,7 +16,7 @@ export const untilAllSaved = () => Promise.all(waits);
 /**
  * Retries `save` until it succeeds. Meanwhile the app works from memory, and the user is notified once for all stores.
  */
-export async function untilSaved(save: () => Promise<void>): Promise<void> {
+export async function retryUntilSaved(save: () => Promise<void>): Promise<void> {
   try {
     await save();
   } catch (error) {

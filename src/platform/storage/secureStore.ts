@@ -1,5 +1,5 @@
 import { type IDBPDatabase, openDB } from 'idb';
-import { isDiskFull, untilSaved } from './fullDisk';
+import { isDiskFull, retryUntilSaved } from './fullDisk';
 
 /**
  * Stores small secrets, encrypted. Failed reads and writes reject, with two exceptions in which the secret stays in
@@ -108,7 +108,7 @@ function createBrowserSecureStore(): SecureStore {
       await save(name);
     } catch (error) {
       if (isDiskFull(error)) {
-        retry ??= untilSaved(async () => {
+        retry ??= retryUntilSaved(async () => {
           for (const waiting of [...unsaved.keys()]) await save(waiting);
         }).finally(() => (retry = null));
       } else if (await canStore()) {

@@ -3,7 +3,7 @@ import { createListeners, type Unsubscribe } from '#/platform/subscription';
 import { showSystemToast } from '#/platform/toast';
 import { isDiskFull, retryDelay, untilAllSaved } from './fullDisk';
 import { becomeOnlyPage, showNotice } from './otherTab';
-import { keepSaved } from './saving';
+import { persistChanges } from './persistChanges';
 import { openStoreDatabase, type StoreDatabase, type StoredValue } from './storeDatabase';
 
 /**
@@ -58,7 +58,7 @@ export const keyValueStore: KeyValueStore = createMemoryStore(values);
  * app's first module is imported. Only one tab at a time has the store open.
  */
 export async function openStore(): Promise<void> {
-  let saving: ReturnType<typeof keepSaved> | undefined;
+  let saving: ReturnType<typeof persistChanges> | undefined;
   try {
     await becomeOnlyPage(async () => {
       await untilAllSaved();
@@ -66,7 +66,7 @@ export async function openStore(): Promise<void> {
     });
     const database = await openWhenDiskHasSpace(() => void saving?.recover());
     for (const [key, value] of database.values) values.set(key, value);
-    saving = keepSaved(values, database);
+    saving = persistChanges(values, database);
     keyValueStore.onChange(saving.change);
   } catch (error) {
     console.error('[store] nothing can be saved:', error instanceof Error ? error.message : 'unknown');
@@ -83,7 +83,7 @@ export async function openStore(): Promise<void> {
  * Asks the browser not to evict Kinzo's data when space runs low. Firefox shows a permission prompt, so call this when
  * the user saves something.
  */
-export function askToKeepData(): void {
+export function requestPersistentStorage(): void {
   navigator.storage?.persist().catch(() => {});
 }
 

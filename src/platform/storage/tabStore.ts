@@ -9,11 +9,11 @@ function withTabStore<Result>(work: (store: Storage) => Result): Result | null {
 }
 
 /** Keeps a text for this tab's next load, or removes it if `note` is null. */
-export function keepForReload(key: string, note: string | null): void {
+export function saveForReload(key: string, note: string | null): void {
   withTabStore((store) => (note ? store.setItem(key, note) : store.removeItem(key)));
 }
 
-export const keptForReload = (key: string): string | null => withTabStore((store) => store.getItem(key));
+export const readAfterReload = (key: string): string | null => withTabStore((store) => store.getItem(key));
 
 /** False if the user entered the address or followed a link. */
 export function wasReloaded(): boolean {

@@ -7,7 +7,7 @@ const { ask, startHost, stop } = await startTestDevice();
 afterAll(stop);
 let isAway = false;
 vi.mock('#/platform/launch', () => ({
-  async askDevice(path: string, init: RequestInit) {
+  async fetchCompanion(path: string, init: RequestInit) {
     if (isAway) throw new TypeError('Failed to fetch');
     return { response: await ask(path, init), done: () => {} };
   },

@@ -1,4 +1,4 @@
-import { askDevice } from '#/platform/launch';
+import { fetchCompanion } from '#/platform/launch';
 import { keyValueStore } from '#/platform/storage/store';
 import { untilResponse } from '#/platform/untilResponse';
 import {
@@ -117,7 +117,7 @@ let settings: DownloadSettings | null = null;
 const forgetting = new Map<string, () => void>();
 
 async function ask<Result>(path: string, request: object = {}): Promise<Result> {
-  const { response, done } = await askDevice(`/downloads/${path}`, { body: JSON.stringify(request) });
+  const { response, done } = await fetchCompanion(`/downloads/${path}`, { body: JSON.stringify(request) });
   const reply = await response.json().finally(done);
   if (!response.ok) throw Object.assign(new Error(reply.text), { code: reply.code });
   return reply;
@@ -129,7 +129,7 @@ function createCommandQueue(id: string, ticket: string) {
   async function deliver(command: TransferCommand['command']): Promise<void> {
     const body = JSON.stringify({ id, ticket, command } satisfies TransferCommand);
     await untilResponse(async () => {
-      const { response, done } = await askDevice('/downloads/command', { body });
+      const { response, done } = await fetchCompanion('/downloads/command', { body });
       await response.arrayBuffer().finally(done);
     });
   }

@@ -1,4 +1,4 @@
-import { askDevice } from '#/platform/launch';
+import { fetchCompanion } from '#/platform/launch';
 import { streamLines } from './streamChunks';
 
 /** Streams torrents while they download. Structured data is passed as JSON strings. */
@@ -17,7 +17,7 @@ export interface P2pModule {
 }
 
 async function ask(path: string, request: object = {}): Promise<string> {
-  const { response, done } = await askDevice(`/torrents/${path}`, { body: JSON.stringify(request) });
+  const { response, done } = await fetchCompanion(`/torrents/${path}`, { body: JSON.stringify(request) });
   const text = await response.text().finally(done);
   if (!response.ok) throw new Error(`The torrent engine answered with ${response.status}`);
   return text;
@@ -44,7 +44,7 @@ export const p2p: P2pModule = {
   start: (profile, cacheBytes) => ask('start', { profile, cacheBytes }),
   async open(request) {
     const lifeline = new AbortController();
-    const { response, done } = await askDevice('/torrents/open', { body: request, signal: lifeline.signal });
+    const { response, done } = await fetchCompanion('/torrents/open', { body: request, signal: lifeline.signal });
     const lines = streamLines<{ id?: string; error?: string }>(response);
     const { value } = await lines.next();
     const { id, error = 'open_failed' } = value ?? {};

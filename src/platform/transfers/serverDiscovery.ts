@@ -1,5 +1,5 @@
 import { HttpFailure, openHttp } from '#/platform/http';
-import { askDevice } from '#/platform/launch';
+import { fetchCompanion } from '#/platform/launch';
 import type { DiscoveryReply } from '../../../device/discovery/discovery';
 import { handoffKeys, type SealedText } from './handoffKeys';
 
@@ -74,7 +74,7 @@ async function findDecoder([mime, contentType]: [string, string]): Promise<Video
 
 export const serverDiscovery: ServerDiscovery = {
   async discover(probes, port, timeMs) {
-    const { response, done } = await askDevice('/discovery', { body: JSON.stringify({ probes, port, timeMs }) });
+    const { response, done } = await fetchCompanion('/discovery', { body: JSON.stringify({ probes, port, timeMs }) });
     return (await response.json().finally(done)) as DiscoveryReply[];
   },
 

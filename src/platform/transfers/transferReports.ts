@@ -1,4 +1,4 @@
-import { askDevice } from '#/platform/launch';
+import { fetchCompanion } from '#/platform/launch';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { TransferReport } from '../../../device/downloads/wire';
 import { streamLines } from './streamChunks';
@@ -32,7 +32,10 @@ export function followTransfer(ticket: string, everyMs: number | undefined, list
 async function listen(everyMs: number | undefined, signal: AbortSignal): Promise<void> {
   while (!signal.aborted) {
     try {
-      const { response, done } = await askDevice('/downloads/reports', { body: JSON.stringify({ everyMs }), signal });
+      const { response, done } = await fetchCompanion('/downloads/reports', {
+        body: JSON.stringify({ everyMs }),
+        signal,
+      });
       try {
         if (response.ok) {
           for await (const report of streamLines<TransferReport>(response)) followers.get(report.ticket)?.(report);

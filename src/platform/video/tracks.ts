@@ -1,4 +1,4 @@
-import { type FilmContents, statedFields } from '../../../device/films/wire';
+import { type FilmContents, omitEmpty } from '../../../device/films/wire';
 import type { SelectedTrack, VideoTextTrack, VideoTrack } from './videoView';
 
 /** The language without region or spelling variants: "ger", "deu" and "de-AT" are all "de". */
@@ -38,7 +38,7 @@ export function chooseText(tracks: readonly Track[], selection: SelectedTrack | 
 export function listAudio(contents: FilmContents, selected: number): VideoTrack[] {
   return contents.audio.map(({ language, title, isDefault, isForced, isHearingImpaired }, index) => ({
     index,
-    ...statedFields({ language, title }),
+    ...omitEmpty({ language, title }),
     selected: index === selected,
     supported: true,
     isForced,
@@ -50,13 +50,13 @@ export function listAudio(contents: FilmContents, selected: number): VideoTrack[
 export function listText(contents: FilmContents, selected: number, showsBitmaps: boolean): VideoTextTrack[] {
   return contents.text.map((track, index) => ({
     index,
-    ...statedFields({ language: track.language, title: track.title }),
+    ...omitEmpty({ language: track.language, title: track.title }),
     selected: index === selected,
     supported: showsBitmaps || !track.isBitmap,
     isForced: track.isForced,
     isDefault: track.isDefault,
     isHearingImpaired: track.isHearingImpaired,
     isBitmap: track.isBitmap,
-    ...statedFields({ framesTag: track.framesTag, durationTag: track.durationTag, srcId: track.trackId }),
+    ...omitEmpty({ framesTag: track.framesTag, durationTag: track.durationTag, srcId: track.trackId }),
   }));
 }

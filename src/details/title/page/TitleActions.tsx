@@ -5,7 +5,7 @@ import { isoTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { isLibraryEntry } from '#/library/titles/libraryRows';
-import { askToKeepData } from '#/platform/storage/store';
+import { requestPersistentStorage } from '#/platform/storage/store';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Check, MoreHorizontal, Play, Plus } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
@@ -56,7 +56,7 @@ export function TitleActions({ title }: { title: ShownTitle }) {
       return;
     }
     library.getState().addToLibrary({ ...entry, watchlist: true });
-    askToKeepData();
+    requestPersistentStorage();
   };
 
   return (

@@ -1,5 +1,5 @@
 import type shaka from 'shaka-player/dist/shaka-player.compiled-es2021.js';
-import { statedFields } from '../../../../device/films/wire';
+import { omitEmpty } from '../../../../device/films/wire';
 import { CueList } from '../cues';
 import {
   connectionFailure,
@@ -164,7 +164,7 @@ export function playAdaptive(
   function reportTracks(): void {
     const common = (track: shaka.extern.AudioTrack | shaka.extern.TextTrack, index: number) => ({
       index,
-      ...statedFields({ language: track.language === 'und' ? '' : track.language, title: track.label }),
+      ...omitEmpty({ language: track.language === 'und' ? '' : track.language, title: track.label }),
       supported: true,
       isDefault: track.primary,
       isHearingImpaired: HARD_OF_HEARING.test([track.accessibilityPurpose, ...track.roles].join(' ')),

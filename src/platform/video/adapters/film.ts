@@ -10,7 +10,7 @@ import type {
   FilmTraffic,
   ProbeFailure,
 } from '../../../../device/films/wire';
-import { askDevice } from '../../launch';
+import { fetchCompanion } from '../../launch';
 import { readFeed } from './feedFrames';
 
 /** The companion's ffmpeg could not read a film. `message` is ffmpeg's own. */
@@ -49,7 +49,7 @@ export interface OpenFilm extends FilmOpened {
 
 export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   const ending = new AbortController();
-  const { response, done } = await askDevice('/films', { body: JSON.stringify(request), signal: ending.signal });
+  const { response, done } = await fetchCompanion('/films', { body: JSON.stringify(request), signal: ending.signal });
   if (!response.ok) {
     done();
     throw new UnreadableFilm('The address can not be opened');
@@ -58,7 +58,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   const opened = (await lines.next()).value as FilmOpened;
   const token = opened.address.split('/')[2];
   const ask = async <Result>(path: string, wanted?: object): Promise<Result> => {
-    const { response, done } = await askDevice(`/films/${token}/${path}`, {
+    const { response, done } = await fetchCompanion(`/films/${token}/${path}`, {
       signal: ending.signal,
       ...(wanted && { body: JSON.stringify(wanted) }),
     });
@@ -72,7 +72,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
     signal: AbortSignal,
     read: (response: Response) => AsyncGenerator<Part>,
   ): AsyncGenerator<Part> {
-    const { response, done } = await askDevice(`/films/${token}/${path}`, {
+    const { response, done } = await fetchCompanion(`/films/${token}/${path}`, {
       body: JSON.stringify(wanted),
       signal: AbortSignal.any([signal, ending.signal]),
     });

@@ -1,4 +1,4 @@
-import { untilSaved } from './fullDisk';
+import { retryUntilSaved } from './fullDisk';
 import type { StoreDatabase, StoredValue } from './storeDatabase';
 
 /** Whether a write failed because the browser had closed the database, which doesn't mean that the disk is failing. */
@@ -8,7 +8,10 @@ const wasClosed = (reason: unknown) => reason instanceof DOMException && reason.
  * Writes every change of `values` to the database. Values that can't be written stay in memory and are retried until
  * they can.
  */
-export function keepSaved(values: ReadonlyMap<string, StoredValue>, { connection: first, reconnect }: StoreDatabase) {
+export function persistChanges(
+  values: ReadonlyMap<string, StoredValue>,
+  { connection: first, reconnect }: StoreDatabase,
+) {
   let connection = first;
   const changed = new Set<string>();
   const refused = new Map<string, unknown>();
@@ -43,7 +46,7 @@ export function keepSaved(values: ReadonlyMap<string, StoredValue>, { connection
   async function recover(): Promise<void> {
     if (isRecovering) return;
     isRecovering = true;
-    do await untilSaved(saveAgain);
+    do await retryUntilSaved(saveAgain);
     while (refused.size > 0);
     isRecovering = false;
     isDiskFailing = false;
