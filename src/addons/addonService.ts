@@ -88,4 +88,4 @@ export const addonService = createAddonService({
 });
 
 /** Whether a catalogue response of the add-on is arriving right now. */
-export const isSendingCatalog = (baseUrl: string): boolean => http.isReceiving(catalogQueueOf(baseUrl));
+export const isReceivingCatalog = (baseUrl: string): boolean => http.isReceiving(catalogQueueOf(baseUrl));

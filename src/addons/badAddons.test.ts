@@ -204,7 +204,7 @@ test('rows and titles come from the add-ons that have them', async () => {
     addons: service,
     profiles: { getActiveProfileIsKid: () => false },
     titles: { findKidBlockOnce: async () => false },
-    isSendingCatalog: () => false,
+    isReceivingCatalog: () => false,
   });
   const { buildHomeCatalogRows } = await import('./catalogs/catalogRowService');
   const rows: Record<string, unknown> = {};

@@ -1,4 +1,4 @@
-import { withoutAddress } from '#/addons/streams/sourceIdentity';
+import { hashIfUrl } from '#/addons/streams/sourceIdentity';
 import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
 import { asRecord, isRecord } from '#/core/values/records';
@@ -27,7 +27,7 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
       const records = read(key);
       const clean = records.map((record) => ({
         ...record,
-        sourceId: record.sourceId && withoutAddress(record.sourceId),
+        sourceId: record.sourceId && hashIfUrl(record.sourceId),
       }));
       if (clean.some(({ sourceId }, place) => sourceId !== records[place]?.sourceId)) storage.setJSON(key, clean);
     }

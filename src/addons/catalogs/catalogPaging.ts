@@ -58,7 +58,7 @@ export interface CatalogPage {
   next: CatalogPosition | null;
 }
 
-export const NOTHING_READ: CatalogPage = { items: [], readIds: new Set(), next: null };
+export const EMPTY_CATALOG_PAGE: CatalogPage = { items: [], readIds: new Set(), next: null };
 
 /** A page without new titles is the last one: add-ons without paging send the first page again. */
 function joinCatalogPages(read: CatalogPage, page: CatalogPage): CatalogPage {
@@ -91,7 +91,7 @@ interface ReadingOptions {
  * Loads the pages after `soFar`, and yields after each one. Ends with the catalogue, after `ENOUGH_TITLES` new titles,
  * or after `MAX_PAGES`, since an endless catalogue may have no match.
  */
-export async function* readCatalogOn(
+export async function* loadMoreCatalogPages(
   soFar: CatalogPage,
   fetchPage: (from: CatalogPosition | undefined) => Promise<CatalogPage>,
   { whenVisible, isWanted = () => true }: ReadingOptions,

@@ -1,6 +1,6 @@
 import { type ProfileService, profileService } from '#/account/profileService';
 import { systemClock, withinBudget } from '#/core/clock';
-import { type AddonService, addonService, isSendingCatalog } from '../addonService';
+import { type AddonService, addonService, isReceivingCatalog } from '../addonService';
 import type { CatalogItem, CatalogRow, InstalledAddon } from '../addonTypes';
 import { createHintedCache, type Loaded } from '../hintedCache';
 import { cachePolicy } from '../protocol/addonProtocolHelpers';
@@ -9,7 +9,7 @@ import { type CatalogService, catalogService } from '../titles/catalogService';
 import { hasKnownGenres, isKidSafeMeta, kidGenresOf } from '../titles/kidSafe';
 import { isBroadcastType, isMovieOrSeriesType } from '../titles/titleTypes';
 import { genresOf } from './catalogChoices';
-import { type CatalogPage, type CatalogPosition, NOTHING_READ, readCatalogOn } from './catalogPaging';
+import { type CatalogPage, type CatalogPosition, EMPTY_CATALOG_PAGE, loadMoreCatalogPages } from './catalogPaging';
 import { buildCatalogRows, type CatalogExtraValues } from './catalogRows';
 import { mapWithConcurrency } from './mapWithConcurrency';
 import { rankSearchResults } from './searchRanking';
@@ -51,7 +51,7 @@ interface CatalogRowServices {
   profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
   titles: Pick<CatalogService, 'findKidBlockOnce'>;
   /** Whether a response from this add-on is arriving right now. */
-  isSendingCatalog(baseUrl: string): boolean;
+  isReceivingCatalog(baseUrl: string): boolean;
 }
 
 /** Thrown if a search has no results and some add-ons failed. */
@@ -78,7 +78,7 @@ function uniqueById(items: readonly CatalogItem[]): CatalogItem[] {
  * Loads catalogue rows and searches all catalogues. Results for kids are filtered and cached separately. The profile is
  * read when a request starts, so a profile change during the request does no harm.
  */
-export function createCatalogRowService({ addons, profiles, titles, isSendingCatalog }: CatalogRowServices) {
+export function createCatalogRowService({ addons, profiles, titles, isReceivingCatalog }: CatalogRowServices) {
   const pages = createHintedCache<CatalogPage>();
   const searches = createHintedCache<CatalogItem[]>();
 
@@ -106,7 +106,7 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
   async function loadPage(row: CatalogRow, { from, genre }: PageOptions, isKid: boolean): Promise<Loaded<CatalogPage>> {
     const { baseUrl, type, catalogId } = row;
     const kidGenres = isKid && !genre ? kidGenresOf(row) : null;
-    if (kidGenres?.length === 0) return { value: NOTHING_READ, policy: NOT_KEPT };
+    if (kidGenres?.length === 0) return { value: EMPTY_CATALOG_PAGE, policy: NOT_KEPT };
     const requestPage = (extras: CatalogExtraValues) => addons.fetchCatalogResponse(baseUrl, type, catalogId, extras);
     const lists = kidGenres
       ? kidGenres.map((kidGenre) => async (skip: number) => {
@@ -148,7 +148,7 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
     const wanted = genre?.trim() || undefined;
     // Reconfiguring an add-on changes its `baseUrl` and possibly its titles.
     const key = [row.key, row.baseUrl, wanted ?? '', from?.join() ?? '', audience(isKid)].join('|');
-    return (await pages.get(key, () => loadPage(row, { genre: wanted, from }, isKid))) ?? NOTHING_READ;
+    return (await pages.get(key, () => loadPage(row, { genre: wanted, from }, isKid))) ?? EMPTY_CATALOG_PAGE;
   }
 
   const fetchCatalogPage = (row: CatalogRow, options: PageOptions = {}): Promise<CatalogPage> =>
@@ -158,16 +158,16 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
   async function readRowStart(row: CatalogRow, onRow: OnRow, whenVisible: () => Promise<void>): Promise<void> {
     const isKid = profiles.getActiveProfileIsKid();
     if (!isKid) return onRow(row.key, { ...(await readPage(row, {}, isKid)), next: null }, true);
-    let start = NOTHING_READ;
+    let start = EMPTY_CATALOG_PAGE;
     try {
-      const reading = readCatalogOn(start, (from) => readPage(row, { from }, isKid), { whenVisible });
+      const reading = loadMoreCatalogPages(start, (from) => readPage(row, { from }, isKid), { whenVisible });
       for await (const { read } of reading) {
         start = read;
         onRow(row.key, start, false);
       }
     } catch (error) {
       // If a later page fails, the row shows the pages before it.
-      if (start === NOTHING_READ) throw error;
+      if (start === EMPTY_CATALOG_PAGE) throw error;
     }
     onRow(row.key, start, true);
   }
@@ -217,7 +217,7 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
     ): Promise<{ failed: number }> =>
       mapWithConcurrency(rows, ROWS_AT_A_TIME, (row) => readRowStart(row, onRow, whenVisible), {
         ownerOf: ({ baseUrl }) => baseUrl,
-        isSending: isSendingCatalog,
+        isReceiving: isReceivingCatalog,
         whenVisible,
       }),
 
@@ -253,7 +253,7 @@ export const catalogRowService = createCatalogRowService({
   addons: addonService,
   profiles: profileService,
   titles: catalogService,
-  isSendingCatalog,
+  isReceivingCatalog,
 });
 
 export const { fetchCatalogPage, fetchCatalogRowsProgressive, searchCatalogs, clearCatalogCache } = catalogRowService;

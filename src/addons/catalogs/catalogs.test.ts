@@ -22,8 +22,8 @@ import {
   buildExtraSegment,
   catalogAddonLabelIds,
   catalogRowTitle,
+  migrateRowIds,
   normalizeCatalogExtras,
-  presentRowIds,
 } from './catalogRows';
 import { rankSearchResults } from './searchRanking';
 
@@ -74,8 +74,8 @@ test('rows keep their position on Home when their add-on changes its id, unless 
   const renamed = installed('v2', [{ type: 'movie', id: 'x' }]);
   renamed.manifest.earlierIds = ['v1'];
   const stored = ['catalog:v1:movie:x', 'continue', 'catalog:v1:movie:gone'];
-  expect(presentRowIds(stored, buildHomeCatalogRows([renamed]))).toEqual(['catalog:v2:movie:x', ...stored.slice(1)]);
-  expect(presentRowIds(stored, buildHomeCatalogRows([renamed, installed('v1', [])]))).toEqual(stored);
+  expect(migrateRowIds(stored, buildHomeCatalogRows([renamed]))).toEqual(['catalog:v2:movie:x', ...stored.slice(1)]);
+  expect(migrateRowIds(stored, buildHomeCatalogRows([renamed, installed('v1', [])]))).toEqual(stored);
 });
 
 test('titles of rows and types', () => {
@@ -219,7 +219,7 @@ function startRows(
 ) {
   const asked: string[] = [];
   /** `blocks` tells by title id whether a title is blocked for kids. Other titles are unknown to all add-ons. */
-  const world = { isKid: false, isSending: false, blocks: {} as Record<string, KidBlock> };
+  const world = { isKid: false, isReceiving: false, blocks: {} as Record<string, KidBlock> };
   const fetchCatalogResponse = async (_: string, __: string, id: string, extras: object = {}) => {
     asked.push(
       [id, ...Object.entries(extras).flatMap(([name, value]) => (value === undefined ? [] : `${name}=${value}`))].join(
@@ -236,7 +236,7 @@ function startRows(
     },
     profiles: { getActiveProfileIsKid: () => world.isKid },
     titles: { findKidBlockOnce: async (_type, id) => (id in world.blocks ? world.blocks[id] : null) },
-    isSendingCatalog: () => world.isSending,
+    isReceivingCatalog: () => world.isReceiving,
   });
   return { ...service, asked, world };
 }
@@ -423,9 +423,9 @@ test('on a slow network two rows load at a time, and the next ones wait until Ho
   const startedWith: number[] = [];
   const give = async (id: string) => {
     startedWith.push(++underWay);
-    world.isSending = false;
+    world.isReceiving = false;
     await new Promise((resolve) => setTimeout(resolve, 600));
-    world.isSending = true;
+    world.isReceiving = true;
     await new Promise((resolve) => setTimeout(resolve, 4000));
     underWay -= 1;
     return respond([id]);

@@ -1,7 +1,7 @@
 /** A task that gets no data for this long no longer counts towards the limit, so that another one can start. */
 const TIMEOUT_MS = 1000;
 /** Replaces `TIMEOUT_MS` while data is arriving, since the network is then probably slow. */
-const SENDING_TIMEOUT_MS = 10_000;
+const RECEIVING_TIMEOUT_MS = 10_000;
 /** Limit until the network is known to be fast. On a slow one, more requests would only slow each other down. */
 const SLOW_NETWORK_LIMIT = 2;
 
@@ -9,12 +9,12 @@ interface Turns<Item> {
   /** Returns what the item belongs to, such as its add-on. The running tasks are spread evenly among these owners. */
   ownerOf(item: Item): string;
   /** Whether data for one of the owner's tasks is arriving right now. */
-  isSending(owner: string): boolean;
+  isReceiving(owner: string): boolean;
   /** Resolves when the screen is visible. On a slow network, further tasks wait for it. */
   whenVisible(): Promise<void>;
 }
 
-const WITHOUT_TURNS: Turns<unknown> = { ownerOf: () => '', isSending: () => false, whenVisible: async () => {} };
+const WITHOUT_TURNS: Turns<unknown> = { ownerOf: () => '', isReceiving: () => false, whenVisible: async () => {} };
 
 /**
  * Runs a task for every item, `limit` at a time, and counts the failures.
@@ -29,7 +29,7 @@ export function mapWithConcurrency<Item>(
   task: (item: Item) => Promise<void>,
   turns?: Turns<Item>,
 ): Promise<{ failed: number }> {
-  const { ownerOf, isSending, whenVisible } = turns ?? WITHOUT_TURNS;
+  const { ownerOf, isReceiving, whenVisible } = turns ?? WITHOUT_TURNS;
   const waiting = [...items];
   const running = new Map<string, number>();
   const silent = new Set<string>();
@@ -75,8 +75,8 @@ export function mapWithConcurrency<Item>(
       const began = Date.now();
       const check = () => {
         const hadAllSlots = network === 'fast';
-        network = [...running.keys()].some(isSending) ? 'slow' : 'fast';
-        if (isSending(owner) && Date.now() - began < SENDING_TIMEOUT_MS) return holdSlot(true);
+        network = [...running.keys()].some(isReceiving) ? 'slow' : 'fast';
+        if (isReceiving(owner) && Date.now() - began < RECEIVING_TIMEOUT_MS) return holdSlot(true);
         if (network === 'slow' || hadAllSlots) silent.add(owner);
         holdSlot(false);
         void startMore();

@@ -5,15 +5,19 @@ import { applyEdits } from './addonEdits';
 import { collapseDuplicateAddons } from './addonListOps';
 import type { PulledAddons } from './addonListSync';
 import type { AddonSeeding } from './addonSeeding';
-import type { AddonStoreServices, ShownList } from './addonStoreTypes';
+import type { AddonStoreInternals, AddonStoreServices } from './addonStoreTypes';
 
 /**
  * Syncs the list of add-ons with the account: loads the account's list, applies the unsent edits, and sends the result
  * if it differs. An edit therefore never overwrites the account's list with an outdated one.
  */
-export function createAddonAccountSync(services: AddonStoreServices, shown: ShownList, seeding: AddonSeeding) {
+export function createAddonAccountSync(
+  services: AddonStoreServices,
+  internals: AddonStoreInternals,
+  seeding: AddonSeeding,
+) {
   const { service, sync } = services;
-  const { accountId, watchAccount, show } = shown;
+  const { accountId, watchAccount, show } = internals;
 
   /** A new account starts with the guest's add-ons, or with the defaults. Later, an empty list is the user's choice. */
   function listOf({ addonsSeededAt }: PulledAddons, received: InstalledAddon[], id: string): InstalledAddon[] {

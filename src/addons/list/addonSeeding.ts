@@ -1,12 +1,16 @@
 import type { AddonService } from '../addonService';
 import { describeAddonFailure } from '../protocol/addonHttp';
 import type { AddonEdit } from './addonEdits';
-import { AccountChangedError, type ShownList } from './addonStoreTypes';
+import { AccountChangedError, type AddonStoreInternals } from './addonStoreTypes';
 import type { AddonSeed } from './defaultAddonSeeds';
 
 /** Installs the default add-ons for new guests, and reinstalls missing ones. */
-export function createAddonSeeding(service: AddonService, list: ShownList, edit: (edit: AddonEdit) => void) {
-  const { show, fetchManifest } = list;
+export function createAddonSeeding(
+  service: AddonService,
+  internals: AddonStoreInternals,
+  edit: (edit: AddonEdit) => void,
+) {
+  const { show, fetchManifest } = internals;
   const missingSeeds = () => service.getMissingDefaultSeeds(service.getInstalledAddons());
 
   /** Installs each add-on with its current manifest, and skips those that fail. */

@@ -9,7 +9,12 @@ import { createAddonAccountSync } from './addonAccountSync';
 import type { AddonEdit } from './addonEdits';
 import { collapseDuplicateAddons, isCapabilityDisabled, withProfileSwitches } from './addonListOps';
 import { createAddonSeeding } from './addonSeeding';
-import { AccountChangedError, type AddonStoreServices, type AddonsState, type ShownList } from './addonStoreTypes';
+import {
+  AccountChangedError,
+  type AddonStoreInternals,
+  type AddonStoreServices,
+  type AddonsState,
+} from './addonStoreTypes';
 import { UNKNOWN_SEED } from './defaultAddonSeeds';
 import { fetchUnreadableManifests, isValidStoredManifest } from './manifestParsing';
 
@@ -162,9 +167,9 @@ export function createAddonStore(services: AddonStoreServices) {
     pullAddons: () => whileLoading(accountSync.syncLists),
   }));
 
-  const shownList: ShownList = { accountId: () => owner.accountId, watchAccount, show, fetchManifest };
-  const seeding = createAddonSeeding(service, shownList, edit);
-  const accountSync = createAddonAccountSync(services, shownList, seeding);
+  const internals: AddonStoreInternals = { accountId: () => owner.accountId, watchAccount, show, fetchManifest };
+  const seeding = createAddonSeeding(service, internals, edit);
+  const accountSync = createAddonAccountSync(services, internals, seeding);
 
   function connect(): Unsubscribe {
     const ends = [

@@ -49,7 +49,7 @@ export interface AddonStoreServices extends BackendTaskServices {
 }
 
 /** Parts of the add-on store that its modules share. */
-export interface ShownList {
+export interface AddonStoreInternals {
   accountId(): string | null;
   /** Returns a function that tells whether the account is still the same. For code with an `await`. */
   watchAccount(): () => boolean;

@@ -9,13 +9,13 @@ export class UnaddressableError extends Error {
 /** Half of a character, as at the end of a truncated text. `encodeURIComponent` throws on it. */
 const LONE_SURROGATES = /\p{Surrogate}/gu;
 
-export const uriComponent = (value: string): string => encodeURIComponent(value.replace(LONE_SURROGATES, '\uFFFD'));
+export const encodeText = (value: string): string => encodeURIComponent(value.replace(LONE_SURROGATES, '\uFFFD'));
 
 /** Escapes a path segment. Colons and commas stay, since add-ons expect them in ids. */
-export function pathStep(value: string): string {
+export function encodePathSegment(value: string): string {
   if (value === '.' || value === '..') throw new UnaddressableError('Not a step of an address');
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they would be dropped from the address
-  return value.replace(/[\s/\\?#%\u0000-\u001F\u007F]|\p{Surrogate}/gu, uriComponent);
+  return value.replace(/[\s/\\?#%\u0000-\u001F\u007F]|\p{Surrogate}/gu, encodeText);
 }
 
 /**

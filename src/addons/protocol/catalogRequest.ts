@@ -2,7 +2,7 @@ import type { AddonCatalogEntry, CacheHints, CatalogItem, InstalledAddon } from 
 import { buildExtraSegment, type CatalogExtraValues, normalizeCatalogExtras } from '../catalogs/catalogRows';
 import { inSortOrder, isCapabilityDisabled, switchIdsOf } from '../list/addonListOps';
 import { DEFAULT_ADDON_SEEDS } from '../list/defaultAddonSeeds';
-import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addonAddress';
+import { addonAddress, compactAddonUrl, encodePathSegment, getAddonBaseUrl } from './addonAddress';
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from './addonHttp';
 import { cacheHintsOf, catalogItems } from './addonProtocolHelpers';
 import { declaredResources, servesResource } from './addonResources';
@@ -45,7 +45,7 @@ export function createCatalogRequest(http: AddonHttp) {
     extras?: CatalogExtraValues,
   ): Promise<CatalogResponse> {
     try {
-      const catalog = ['catalog', pathStep(type), pathStep(catalogId)];
+      const catalog = ['catalog', encodePathSegment(type), encodePathSegment(catalogId)];
       const extra = buildExtraSegment(extras);
       try {
         return await requestPage(baseUrl, extra ? [...catalog, extra] : catalog);

@@ -1,7 +1,7 @@
 import { isRecord } from '#/core/values/records';
 import type { AddonMeta, CacheHints, InstalledAddon } from '../addonTypes';
 import { inSortOrder, isCapabilityDisabled } from '../list/addonListOps';
-import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep, UnaddressableError } from './addonAddress';
+import { addonAddress, compactAddonUrl, encodePathSegment, getAddonBaseUrl, UnaddressableError } from './addonAddress';
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from './addonHttp';
 import { cacheHintsOf } from './addonProtocolHelpers';
 import { declaredResources, resourceName, servesResource } from './addonResources';
@@ -63,7 +63,7 @@ export function createMetaRequest(http: AddonHttp) {
     signal: AbortSignal,
   ): Promise<AddonMeta | null> {
     try {
-      const path = `meta/${pathStep(type)}/${pathStep(id)}.json`;
+      const path = `meta/${encodePathSegment(type)}/${encodePathSegment(id)}.json`;
       const { data } = await http(addonAddress(baseUrl, path), {
         timeoutMs: META_TIMEOUT_MS,
         maxBytes: MAX_RESPONSE_BYTES,

@@ -4,7 +4,7 @@ import { HttpFailure, type HttpFunction } from '#/platform/http';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createAddonService } from '../addonService';
 import type { AddonStream, InstalledAddon } from '../addonTypes';
-import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addonAddress';
+import { addonAddress, compactAddonUrl, encodePathSegment, getAddonBaseUrl } from './addonAddress';
 import { createAddonHttp } from './addonHttp';
 import {
   cacheDecision,
@@ -188,14 +188,14 @@ test('helpers for streams, titles and manifests', () => {
 });
 
 test('no id can lead outside its add-on’s URL', () => {
-  expect(['tt1:2:3', 'kitsu:7', 'a b/c?d#e%f\\g', 'é,+&=', '\ud83d'].map(pathStep)).toEqual([
+  expect(['tt1:2:3', 'kitsu:7', 'a b/c?d#e%f\\g', 'é,+&=', '\ud83d'].map(encodePathSegment)).toEqual([
     'tt1:2:3',
     'kitsu:7',
     'a%20b%2Fc%3Fd%23e%25f%5Cg',
     'é,+&=',
     '%EF%BF%BD',
   ]);
-  expect(() => pathStep('..')).toThrow();
+  expect(() => encodePathSegment('..')).toThrow();
   const addresses = ['https://a.test/manifest.json', 'https://a.test/MANIFEST.json?key=1', 'https://a.test/u/key'];
   expect(addresses.map((url) => addonAddress(getAddonBaseUrl(url), 'configure'))).toEqual([
     'https://a.test/configure',

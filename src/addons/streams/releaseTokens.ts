@@ -207,7 +207,7 @@ const AFTER_PACK = /^[\s(]*(?:pack|total)\b/i;
 const CYRILLIC_UNITS: Record<string, string> = { Т: 'T', Г: 'G', М: 'M', К: 'K' };
 
 /** The first size in the text, preferably one that isn't a pack's, with a decimal point and an upper-case unit. */
-export function writtenSize(text: string): { amount: string; unit: string } | undefined {
+export function findSize(text: string): { amount: string; unit: string } | undefined {
   const sizes = [...text.matchAll(EVERY_SIZE)];
   const ofFile = sizes.find(
     ({ index, 0: size }) =>
@@ -226,7 +226,7 @@ export function writtenSize(text: string): { amount: string; unit: string } | un
 const MIB_PER_UNIT: Record<string, number> = { TB: 1024 ** 2, GB: 1024, MB: 1, KB: 1 / 1024 };
 
 export function parseSizeMb(text: string): number | null {
-  const size = writtenSize(text);
+  const size = findSize(text);
   const mb = size ? Number(size.amount) * MIB_PER_UNIT[size.unit]! : Number.NaN;
   return Number.isFinite(mb) ? mb : null;
 }

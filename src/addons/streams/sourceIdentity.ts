@@ -20,12 +20,12 @@ export const streamInfoHash = (stream: AddonStream | null | undefined): string |
   extractInfoHash(stream?.infoHash) ?? extractInfoHash(stream?.url) ?? extractInfoHash(stream?.externalUrl);
 
 /** Hashes ids that contain a URL, since URLs may contain credentials and download records stay after signing out. */
-export const withoutAddress = (sourceId: string): string =>
+export const hashIfUrl = (sourceId: string): string =>
   /:\/\/|magnet:/i.test(sourceId) ? sha256Hex(sourceId) : sourceId;
 
 /** Stored with a download to find its stream again. Not unique, since files of one torrent share it. */
 export const sourceIdOf = ({ addonId, infoHash, url }: AddonStream, index: number): string =>
-  withoutAddress(`${addonId}-${infoHash || url || index}`);
+  hashIfUrl(`${addonId}-${infoHash || url || index}`);
 
 /** Stored in the history to find the release again. */
 export const releaseTitleOf = ({ name, title }: AddonStream): string | undefined =>

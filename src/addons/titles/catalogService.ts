@@ -9,7 +9,7 @@ import { type AddonService, addonService } from '../addonService';
 import type { AddonMeta, CacheHints, CatalogItem } from '../addonTypes';
 import { checkedFields, number, recordOf, recordsOf, text, textAlone } from '../checkedFields';
 import { createHintedCache, type Loaded } from '../hintedCache';
-import { pathStep, UnaddressableError } from '../protocol/addonAddress';
+import { encodePathSegment, UnaddressableError } from '../protocol/addonAddress';
 import { type CachePolicy, cachePolicy } from '../protocol/addonProtocolHelpers';
 import { readItems, readMeta } from '../protocol/addonResponses';
 import { type ResolveOutcome, resolveWithRetry } from '../protocol/resolveWithRetry';
@@ -106,7 +106,7 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
 
   async function requestPublicMeta(type: string, id: string): Promise<AddonMeta | null> {
     try {
-      const { data } = await publicMeta.get(`/meta/${pathStep(type)}/${pathStep(id)}.json`);
+      const { data } = await publicMeta.get(`/meta/${encodePathSegment(type)}/${encodePathSegment(id)}.json`);
       if (typeof data === 'string') throw new Error('The public add-on did not answer');
       return isRecord(data) ? readMeta(data.meta) : null;
     } catch (error) {

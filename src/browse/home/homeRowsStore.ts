@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { CatalogRow } from '#/addons/addonTypes';
-import { type CatalogPage, readCatalogOn } from '#/addons/catalogs/catalogPaging';
+import { type CatalogPage, loadMoreCatalogPages } from '#/addons/catalogs/catalogPaging';
 import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
 import { createLatestRun } from '#/core/latestRun';
 import type { BackendOnline } from '#/core/requests/backendOnline';
@@ -71,7 +71,7 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisib
     loadingMore.add(held);
     let more = held;
     try {
-      const reading = readCatalogOn(held, (from) => catalogs.fetchCatalogPage(row, { from }), { whenVisible });
+      const reading = loadMoreCatalogPages(held, (from) => catalogs.fetchCatalogPage(row, { from }), { whenVisible });
       for await (const { read: soFar } of reading) {
         // The row was reloaded meanwhile, or the profile changed.
         if (read.get(key) !== held) return;

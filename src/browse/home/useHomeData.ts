@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { useAddons, useAddonsStore } from '#/addons/AddonProvider';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { buildHomeCatalogRows, catalogRowService } from '#/addons/catalogs/catalogRowService';
-import { presentRowIds } from '#/addons/catalogs/catalogRows';
+import { migrateRowIds } from '#/addons/catalogs/catalogRows';
 import { catalogService } from '#/addons/titles/catalogService';
 import { retryFailedArt } from '#/cards/artwork/artEnv';
 import type { HomeRow } from '#/cards/rows/homeRow';
@@ -118,11 +118,11 @@ export function useHomeData(ownContinue: readonly ContinueWatchingItem[]): HomeF
   const serverRows = useServerRows(refreshes, ownContinue);
   const catalogs = useCatalogRows();
   const { rows, items } = catalogs;
-  const homeRowOrder = presentRowIds(
+  const homeRowOrder = migrateRowIds(
     useSettings(({ settings }) => settings.homeRowOrder),
     rows,
   );
-  const hiddenHomeRows = presentRowIds(
+  const hiddenHomeRows = migrateRowIds(
     useSettings(({ settings }) => settings.hiddenHomeRows),
     rows,
   );

@@ -1,7 +1,12 @@
 import { createStore } from 'zustand/vanilla';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import { matchesLocalGenre } from '#/addons/catalogs/catalogChoices';
-import { type CatalogPosition, matchesCatalogYear, NOTHING_READ, readCatalogOn } from '#/addons/catalogs/catalogPaging';
+import {
+  type CatalogPosition,
+  EMPTY_CATALOG_PAGE,
+  loadMoreCatalogPages,
+  matchesCatalogYear,
+} from '#/addons/catalogs/catalogPaging';
 import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
 import { createLatestRun } from '#/core/latestRun';
 import { type PosterShape, rowCardShape } from '#/ui/layout/cardShape';
@@ -38,7 +43,7 @@ export function createCatalogPagesStore(
   const runs = createLatestRun();
   let shown: PagesRequest | null = null;
   /** Everything read so far. Includes the ids of titles that aren't shown, to notice when a page has nothing new. */
-  let read = NOTHING_READ;
+  let read = EMPTY_CATALOG_PAGE;
 
   async function load({ row, genre, year }: PagesRequest, localGenre: string): Promise<void> {
     const isCurrent = runs.begin();
@@ -49,7 +54,7 @@ export function createCatalogPagesStore(
     const isWanted = (item: CatalogItem) => matchesLocalGenre(item, localGenre);
     store.setState({ items: read.items, loading: read.items.length > 0 ? 'more' : 'first', ...LOADING });
     try {
-      for await (const { read: soFar, hasStoppedEarly } of readCatalogOn(read, fetchFitting, {
+      for await (const { read: soFar, hasStoppedEarly } of loadMoreCatalogPages(read, fetchFitting, {
         whenVisible,
         isWanted,
       })) {
@@ -76,7 +81,7 @@ export function createCatalogPagesStore(
     store,
     async show(request: PagesRequest | null): Promise<void> {
       shown = request;
-      read = NOTHING_READ;
+      read = EMPTY_CATALOG_PAGE;
       if (request) return load(request, '');
       runs.end();
       store.setState({ ...LOADING, items: [], loading: null, hasMore: false });

@@ -2,7 +2,7 @@ import { type ComponentRef, useRef, useState } from 'react';
 import { type GestureResponderEvent, Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useAddons } from '#/addons/AddonProvider';
 import { buildHomeCatalogRows } from '#/addons/catalogs/catalogRowService';
-import { presentRowIds } from '#/addons/catalogs/catalogRows';
+import { migrateRowIds } from '#/addons/catalogs/catalogRows';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import {
   homeRowLabel,
@@ -33,8 +33,8 @@ export function HomeRowOrderEditor() {
   };
   const sources = new Map(catalogs.map(({ key, addonName }) => [key, addonName]));
   const rowIds = [...STATIC_HOME_ROW_IDS, ...Object.keys(titles)];
-  const order = normalizeHomeRowOrder(presentRowIds(settings.homeRowOrder, catalogs), rowIds);
-  const hidden = normalizeHiddenHomeRows(presentRowIds(settings.hiddenHomeRows, catalogs), rowIds);
+  const order = normalizeHomeRowOrder(migrateRowIds(settings.homeRowOrder, catalogs), rowIds);
+  const hidden = normalizeHiddenHomeRows(migrateRowIds(settings.hiddenHomeRows, catalogs), rowIds);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
   const anchorScroll = useScrollAnchor(scroller);
   // The list keeps its first height, because `anchorScroll` may need room below the last row.

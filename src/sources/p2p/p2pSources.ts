@@ -1,5 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { uriComponent } from '#/addons/protocol/addonAddress';
+import { encodeText } from '#/addons/protocol/addonAddress';
 import { normalizeInfoHash, percentDecoded } from '#/addons/streams/infoHash';
 import type { Fields } from '#/core/values/records';
 
@@ -83,7 +83,7 @@ export function normalizeServerUrl(typed: string): string | null {
 export const serverName = (server: string): string => server.replace(/^https?:\/\/([^/?#]*@)?/, '');
 
 export function serverStreamUrl(server: string, { infoHash, fileIdx, trackers }: P2pSource): string {
-  const query = trackers.map((tracker) => `tr=${uriComponent(tracker)}`).join('&');
+  const query = trackers.map((tracker) => `tr=${encodeText(tracker)}`).join('&');
   return `${server}/${infoHash}/${fileIdx ?? -1}${query && `?${query}`}`;
 }
 

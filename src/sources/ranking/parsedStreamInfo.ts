@@ -1,5 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import {
+  findSize,
   hasAtmos,
   hasDolbyVision,
   hasGenericHDR,
@@ -18,7 +19,6 @@ import {
   parseSource,
   type Resolution,
   releaseWords,
-  writtenSize,
 } from '#/addons/streams/releaseTokens';
 import { type SourceCardText, sourceCardLines } from './sourceCardText';
 import { declaredBytes, oncePerStream } from './streamOrdering';
@@ -65,7 +65,7 @@ function sizeText(bytes: number, text: string): string | null {
   if (gb >= 1) return `${gb >= 100 ? Math.round(gb) : gb.toFixed(1)} GB`;
   if (bytes >= 1024 ** 2) return `${Math.round(bytes / 1024 ** 2)} MB`;
   if (bytes > 0) return `${Math.round(bytes / 1024)} KB`;
-  const written = writtenSize(text);
+  const written = findSize(text);
   return written ? `${written.amount} ${written.unit}` : null;
 }
 

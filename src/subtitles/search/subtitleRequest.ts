@@ -1,4 +1,4 @@
-import { addonAddress, pathStep } from '#/addons/protocol/addonAddress';
+import { addonAddress, encodePathSegment } from '#/addons/protocol/addonAddress';
 import { percentDecoded } from '#/addons/streams/infoHash';
 import { isPositive } from '#/core/values/numbers';
 import { asRecord } from '#/core/values/records';
@@ -66,9 +66,9 @@ export function subtitlesRequestUrl(baseUrl: string, type: string, id: string, e
   const named = (['videoHash', 'videoSize', 'filename'] as const)
     .flatMap((name) => (extras[name] ? `${name}=${encodeExtraComponent(extras[name])}` : []))
     .join('&');
-  const plainId = pathStep(id);
+  const plainId = encodePathSegment(id);
   const last = named ? `${encodeExtraComponent(id)}/${named}` : plainId;
-  return addonAddress(baseUrl, `subtitles/${pathStep(type)}/${last}.json`);
+  return addonAddress(baseUrl, `subtitles/${encodePathSegment(type)}/${last}.json`);
 }
 
 /**
