@@ -4,7 +4,7 @@ import { RequestFailure } from '#/core/requests/requestClient';
 import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 
-/** The response body of a failed call; empty without a response. */
+/** The response body of a failed request; empty without a response. */
 export function responseBody(failure: unknown): Readonly<Record<string, unknown>> {
   const body = failure instanceof RequestFailure ? failure.response?.data : undefined;
   return asRecord(body);

@@ -69,10 +69,10 @@ export function PinManagerModal({ manager, canManagePin }: PinManagerModalProps)
             length={shown.entry.length}
             onKey={manager.typeDigit}
             onDelete={manager.deleteDigit}
-            disabled={shown.call !== null}
+            disabled={shown.request !== null}
             error={shown.error !== undefined}
           />
-          <PinStatus busy={shown.call !== null} error={shown.error} />
+          <PinStatus busy={shown.request !== null} error={shown.error} />
         </>
       )}
     </PinDialog>
@@ -111,15 +111,15 @@ function Menu({ manager, state: { success, error } }: StepProps) {
   );
 }
 
-function Forgot({ manager, state: { password, call, error } }: StepProps) {
+function Forgot({ manager, state: { password, request, error } }: StepProps) {
   const styles = useThemedStyles(themedStyles);
-  const isBusy = call !== null;
+  const isBusy = request !== null;
   return (
     <View style={styles.step}>
       <FormField
         value={password}
         onChangeText={manager.typePassword}
-        onSubmitEditing={() => manager.goOnWithPassword('newPin')}
+        onSubmitEditing={() => manager.continueWithPassword('newPin')}
         label={t('Account password')}
         // Not a password field, which the browser would fill in for a kid.
         style={HIDDEN_TEXT}
@@ -134,7 +134,7 @@ function Forgot({ manager, state: { password, call, error } }: StepProps) {
         icon={KeyRound}
         label={t('Set a new PIN')}
         disabled={isBusy}
-        onPress={() => manager.goOnWithPassword('newPin')}
+        onPress={() => manager.continueWithPassword('newPin')}
       />
       <ChoiceButton
         kind="action"
@@ -142,7 +142,7 @@ function Forgot({ manager, state: { password, call, error } }: StepProps) {
         icon={Trash2}
         label={t('Turn the PIN off')}
         disabled={isBusy}
-        onPress={() => manager.goOnWithPassword('turnOff')}
+        onPress={() => manager.continueWithPassword('turnOff')}
       />
     </View>
   );

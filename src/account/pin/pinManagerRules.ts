@@ -12,7 +12,7 @@ type PinStep = 'menu' | 'current' | 'new' | 'confirm' | 'remove' | 'forgot';
 type PinMode = 'set' | 'change' | 'remove' | 'forgot';
 
 /** A request to the backend. */
-export interface PinCall extends PinProof {
+export interface PinRequest extends PinProof {
   /** Undefined removes the PIN. */
   newPin?: string;
 }
@@ -26,7 +26,7 @@ export interface PinManager {
   newPin: string;
   password: string;
   /** The pending request, which blocks all input. */
-  call: PinCall | null;
+  request: PinRequest | null;
   error?: string | undefined;
   success?: string | undefined;
 }
@@ -38,7 +38,7 @@ const WRONG_PASSWORD = message('That password is not correct.');
 const emptied = { entry: '', currentPin: '', newPin: '', password: '' };
 
 export function startPinManager(hasPin: boolean, isReset: boolean): PinManager {
-  const start = { ...emptied, call: null };
+  const start = { ...emptied, request: null };
   if (!hasPin) return { ...start, step: 'new', mode: 'set' };
   return isReset ? { ...start, step: 'forgot', mode: 'forgot' } : { ...start, step: 'menu', mode: 'change' };
 }
@@ -51,14 +51,14 @@ export function chooseFromMenu(manager: PinManager, mode: keyof typeof MENU): Pi
 
 /** The last digit submits the entry. */
 export function typeDigit(manager: PinManager, digit: string): PinManager {
-  const { step, entry, call } = manager;
-  if (call || entry.length >= PIN_LENGTH || step === 'menu' || step === 'forgot') return manager;
+  const { step, entry, request } = manager;
+  if (request || entry.length >= PIN_LENGTH || step === 'menu' || step === 'forgot') return manager;
   const typed = { ...manager, entry: entry + digit, error: undefined, success: undefined };
   return typed.entry.length < PIN_LENGTH ? typed : takeEntry(typed);
 }
 
 export function deleteDigit(manager: PinManager): PinManager {
-  return manager.call ? manager : { ...manager, entry: manager.entry.slice(0, -1), error: undefined };
+  return manager.request ? manager : { ...manager, entry: manager.entry.slice(0, -1), error: undefined };
 }
 
 function takeEntry(manager: PinManager): PinManager {
@@ -73,23 +73,23 @@ function takeEntry(manager: PinManager): PinManager {
         return { ...manager, step: 'new', newPin: '', entry: '', error: t('Those PINs did not match. Try again.') };
       return {
         ...manager,
-        call: {
+        request: {
           newPin,
           ...(mode === 'change' && { currentPin }),
           ...(mode === 'forgot' && { accountPassword: password }),
         },
       };
     case 'remove':
-      return { ...manager, call: { currentPin: entry } };
+      return { ...manager, request: { currentPin: entry } };
     default:
       return manager;
   }
 }
 
 /** Continues from the account's password, which is sent at once to turn the PIN off, or later with the new PIN. */
-export function goOnWithPassword(manager: PinManager, way: 'newPin' | 'turnOff', lockedMs: number): PinManager {
-  const { call, password } = manager;
-  if (call) return manager;
+export function continueWithPassword(manager: PinManager, way: 'newPin' | 'turnOff', lockedMs: number): PinManager {
+  const { request, password } = manager;
+  if (request) return manager;
   if (lockedMs > 0)
     return {
       ...manager,
@@ -98,33 +98,33 @@ export function goOnWithPassword(manager: PinManager, way: 'newPin' | 'turnOff',
       }),
     };
   if (password === '') return { ...manager, error: t('Enter your account password.') };
-  if (way === 'turnOff') return { ...manager, error: undefined, call: { accountPassword: password } };
+  if (way === 'turnOff') return { ...manager, error: undefined, request: { accountPassword: password } };
   return { ...manager, step: 'new', mode: 'forgot', entry: '', newPin: '', error: undefined };
 }
 
 /** Returns null to close the manager. */
-export function callSucceeded(manager: PinManager, canManagePin: boolean): PinManager | null {
-  if (!manager.call?.newPin || !canManagePin) return null;
+export function requestSucceeded(manager: PinManager, canManagePin: boolean): PinManager | null {
+  if (!manager.request?.newPin || !canManagePin) return null;
   const success = manager.mode === 'set' ? t('Parental PIN set.') : t('Parental PIN updated.');
-  return { ...manager, ...emptied, call: null, step: 'menu', error: undefined, success };
+  return { ...manager, ...emptied, request: null, step: 'menu', error: undefined, success };
 }
 
 /** Returns to the step with the mistake, or to the menu if the profile may not change the PIN. */
-export function callFailed(manager: PinManager, failure: unknown): PinManager {
-  const { call, mode } = manager;
+export function requestFailed(manager: PinManager, failure: unknown): PinManager {
+  const { request, mode } = manager;
   const isLocked = isKidPinLockedError(failure);
-  const stopped = { ...manager, call: null, entry: '', newPin: '' };
+  const stopped = { ...manager, request: null, entry: '', newPin: '' };
   // Without a response, the entry may have been right.
   const orNoResponse = (text: Message) => (hasNoResponse(failure) ? noResponseText(failure) : t(text));
-  if (call?.accountPassword) {
-    const step = isLocked && call.newPin ? 'menu' : 'forgot';
+  if (request?.accountPassword) {
+    const step = isLocked && request.newPin ? 'menu' : 'forgot';
     return { ...stopped, step, password: '', error: pinErrorText(failure, orNoResponse(WRONG_PASSWORD)) };
   }
-  if (!call?.newPin) {
+  if (!request?.newPin) {
     return {
       ...stopped,
       step: isLocked ? 'menu' : 'remove',
-      error: pinErrorText(failure, orNoResponse(UNREMOVED), call?.currentPin),
+      error: pinErrorText(failure, orNoResponse(UNREMOVED), request?.currentPin),
     };
   }
   if (isLocked) return { ...stopped, step: 'menu', password: '', error: pinErrorText(failure, kidPinLockedText()) };
@@ -133,6 +133,6 @@ export function callFailed(manager: PinManager, failure: unknown): PinManager {
     ...stopped,
     step: isChange ? 'current' : 'new',
     ...(isChange && { currentPin: '' }),
-    error: pinErrorText(failure, orNoResponse(UNSAVED), call.currentPin),
+    error: pinErrorText(failure, orNoResponse(UNSAVED), request.currentPin),
   };
 }

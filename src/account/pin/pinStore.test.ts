@@ -311,10 +311,10 @@ test('a kid may only use the account password, and a new PIN ends the matter', a
   expect(shown()).toBeNull();
   expect(showMessage).toHaveBeenCalledWith('Only a grown-up profile can set or change the parental PIN.');
   state().openPinReset();
-  manager.goOnWithPassword('newPin');
+  manager.continueWithPassword('newPin');
   expect(shown()).toMatchObject({ step: 'forgot', error: 'Enter your account password.' });
   manager.typePassword('Secret1');
-  manager.goOnWithPassword('newPin');
+  manager.continueWithPassword('newPin');
   await manage('11111111');
   expect(shown()).toBeNull();
   expect(account.pin).toBe('1111');
@@ -334,7 +334,7 @@ test('from the third wrong password on, a reset has to wait', async () => {
   state().openPinReset();
   const turnOff = async (password: string) => {
     manager.typePassword(password);
-    manager.goOnWithPassword('turnOff');
+    manager.continueWithPassword('turnOff');
     await settle();
     return shown()?.error;
   };
@@ -358,7 +358,7 @@ test('a save that ends after the manager was closed still counts, and disturbs n
   backend.handlers['POST /profiles/pin'] = () => late.promise;
   state().openPinManager();
   await manage('12341234');
-  expect(shown()?.call).toBeTruthy();
+  expect(shown()?.request).toBeTruthy();
   manager.close();
   state().openPinManager();
   await manage('56');

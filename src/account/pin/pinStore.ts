@@ -10,13 +10,13 @@ import { hasNoResponse } from '../failureText';
 import type { ProfilesState } from '../profileStore';
 import { isKidPinLockedError, kidPinLockedText, mayManageParentalPin } from './pinErrors';
 import {
-  callFailed,
-  callSucceeded,
   chooseFromMenu,
+  continueWithPassword,
   deleteDigit,
-  goOnWithPassword,
-  type PinCall,
   type PinManager,
+  type PinRequest,
+  requestFailed,
+  requestSucceeded,
   startPinManager,
   typeDigit,
 } from './pinManagerRules';
@@ -71,7 +71,7 @@ export function createPinStore(services: PinStoreServices) {
   /** Incremented with each new result, so that older responses can be dropped. */
   let resultCount = 0;
   /** A change without a response. The backend may have made it, and would then refuse it a second time. */
-  let unconfirmed: PinCall | null = null;
+  let unconfirmed: PinRequest | null = null;
 
   const mayManage = () => {
     const { profiles: list, activeProfile } = profiles.getState();
@@ -84,7 +84,7 @@ export function createPinStore(services: PinStoreServices) {
     managerStore.setState({ isReset, manager: startPinManager(store.getState().hasPin === true, isReset) });
   }
 
-  const isShown = (call: PinCall) => managerStore.getState().manager?.call === call;
+  const isShown = (request: PinRequest) => managerStore.getState().manager?.request === request;
   const closeManager = () => managerStore.setState({ manager: null });
 
   function learn(hasPin: boolean | undefined, isManagersOwn = false): void {
@@ -110,11 +110,11 @@ export function createPinStore(services: PinStoreServices) {
   const task = createBackendTask(services, {
     name: 'Pin',
     async work() {
-      const call = unconfirmed;
-      const wasMade = call !== null && (await isDone(call));
+      const request = unconfirmed;
+      const wasMade = request !== null && (await isDone(request));
       // Checked only once, since a negative result counts as a wrong guess, and ten of them block the PIN.
-      if (unconfirmed === call) unconfirmed = null;
-      if (wasMade) succeed(call, true);
+      if (unconfirmed === request) unconfirmed = null;
+      if (wasMade) succeed(request, true);
       else await askAccount();
     },
   });
@@ -133,39 +133,39 @@ export function createPinStore(services: PinStoreServices) {
     return false;
   }
 
-  async function isDone({ newPin }: PinCall): Promise<boolean> {
+  async function isDone({ newPin }: PinRequest): Promise<boolean> {
     const hasPin = await service.hasPin();
     return newPin ? hasPin && service.verifyPin(newPin) : !hasPin;
   }
 
   /** Sends a change to the backend, even if the manager is closed meanwhile. */
-  async function send(call: PinCall): Promise<void> {
+  async function send(request: PinRequest): Promise<void> {
     const profileId = profiles.getState().activeProfile?.id;
     try {
-      if (call.newPin) await service.setPin(call.newPin, call, profileId);
-      else await service.removePin(call, profileId);
+      if (request.newPin) await service.setPin(request.newPin, request, profileId);
+      else await service.removePin(request, profileId);
     } catch (failure) {
-      if (hasNoResponse(failure)) unconfirmed = call;
-      if (unconfirmed && (await withinBudget(isDone(call), RESPONSE_MS, services.clock))) return succeed(call);
+      if (hasNoResponse(failure)) unconfirmed = request;
+      if (unconfirmed && (await withinBudget(isDone(request), RESPONSE_MS, services.clock))) return succeed(request);
       if (!hasNoResponse(failure)) unconfirmed = null;
-      if (call.accountPassword && !isKidPinLockedError(failure)) throttle.recordPinResetFailure();
-      if (isShown(call)) update((manager) => callFailed(manager, failure));
+      if (request.accountPassword && !isKidPinLockedError(failure)) throttle.recordPinResetFailure();
+      if (isShown(request)) update((manager) => requestFailed(manager, failure));
       // If the backend refuses a change that was sent without a PIN, another device may have set one.
-      if (unconfirmed || (!call.currentPin && !call.accountPassword)) void task.run();
+      if (unconfirmed || (!request.currentPin && !request.accountPassword)) void task.run();
       return;
     }
-    succeed(call);
+    succeed(request);
   }
 
-  function succeed(call: PinCall, isLate = false): void {
+  function succeed(request: PinRequest, isLate = false): void {
     unconfirmed = null;
-    if (call.accountPassword) throttle.resetPinResetThrottle();
+    if (request.accountPassword) throttle.resetPinResetThrottle();
     // After a lost response, the user may already have sent the same change again.
-    const sent = managerStore.getState().manager?.call;
-    const isSentAgain = sent === null || (sent !== undefined && sent.newPin === call.newPin);
-    const wasShown = isShown(call) || (isLate && isSentAgain);
-    if (wasShown) update((manager) => callSucceeded({ ...manager, call }, mayManage()));
-    learn(call.newPin !== undefined, wasShown);
+    const sent = managerStore.getState().manager?.request;
+    const isSentAgain = sent === null || (sent !== undefined && sent.newPin === request.newPin);
+    const wasShown = isShown(request) || (isLate && isSentAgain);
+    if (wasShown) update((manager) => requestSucceeded({ ...manager, request }, mayManage()));
+    learn(request.newPin !== undefined, wasShown);
   }
 
   function update(change: (manager: PinManager) => PinManager | null): void {
@@ -173,7 +173,7 @@ export function createPinStore(services: PinStoreServices) {
     if (!before) return;
     const manager = change(before);
     managerStore.setState({ manager });
-    if (manager?.call && manager.call !== before.call) void send(manager.call);
+    if (manager?.request && manager.request !== before.request) void send(manager.request);
   }
 
   const store = createStore<ParentalPinState>(() => ({
@@ -231,8 +231,8 @@ export function createPinStore(services: PinStoreServices) {
       typeDigit: (digit: string) => update((manager) => typeDigit(manager, digit)),
       deleteDigit: () => update(deleteDigit),
       typePassword: (password: string) => update((manager) => ({ ...manager, password })),
-      goOnWithPassword: (way: 'newPin' | 'turnOff') =>
-        update((manager) => goOnWithPassword(manager, way, throttle.pinResetLockRemainingMs())),
+      continueWithPassword: (way: 'newPin' | 'turnOff') =>
+        update((manager) => continueWithPassword(manager, way, throttle.pinResetLockRemainingMs())),
     },
   };
 }

@@ -2,7 +2,7 @@ import { type ComponentRef, useEffect, useRef, useState } from 'react';
 import { Pressable, Text, type TextInput, View } from 'react-native';
 import { FORGOT_PASSWORD_URL } from '#/core/constants';
 import { useAuth } from '#/core/session/AuthProvider';
-import { SignInWithdrawnError } from '#/core/session/authService';
+import { SignInCancelledError } from '#/core/session/authService';
 import { guestSession } from '#/core/session/guestSession';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
@@ -78,7 +78,7 @@ export function AuthScreen() {
       const codeScreen = { name: 'EmailVerification', params: isNewAccount ? names : undefined } as const;
       navigation.reset({ index: 0, routes: [user.emailVerified === false ? codeScreen : { name: 'ProfileSelect' }] });
     } catch (failure) {
-      if (!(failure instanceof SignInWithdrawnError)) setError(authErrorMessage(failure));
+      if (!(failure instanceof SignInCancelledError)) setError(authErrorMessage(failure));
     }
     setBusy(false);
   };

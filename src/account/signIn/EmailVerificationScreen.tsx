@@ -16,7 +16,7 @@ import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { accountFailureText } from '../failureText';
 import { useProfiles } from '../ProfileProvider';
-import { cleanVerificationCode, shownCode, VERIFICATION_CODE_LENGTH } from './emailVerification';
+import { cleanVerificationCode, codeFieldValue, VERIFICATION_CODE_LENGTH } from './emailVerification';
 import { cooldownAfterSend, cooldownFromError, resendButtonLabel, resendCooldownMessage } from './resendCooldown';
 import { useResendCooldown } from './useResendCooldown';
 
@@ -136,7 +136,7 @@ export function EmailVerificationScreen() {
         <FormNotice text={isTooSoon ? resendCooldownMessage(cooldown.secondsLeft) : error} />
         <FormNotice kind="good" text={notice} />
         <FormField
-          value={shownCode(typed)}
+          value={codeFieldValue(typed)}
           onChangeText={setTyped}
           onSubmitEditing={verify}
           label="000000"

@@ -13,4 +13,4 @@ export const cleanVerificationCode = (text: string): string =>
   (text.match(/\p{Nd}/gu) ?? []).map(valueOfDigit).join('').slice(0, VERIFICATION_CODE_LENGTH);
 
 /** The field's value. Other scripts stay unchanged while typing, since input methods repeat a text that is modified. */
-export const shownCode = (text: string): string => (/[^ -~]/.test(text) ? text : cleanVerificationCode(text));
+export const codeFieldValue = (text: string): string => (/[^ -~]/.test(text) ? text : cleanVerificationCode(text));

@@ -52,8 +52,8 @@ function readSession(envelope: ApiEnvelope): { user: AccountUser; tokens: AuthTo
 }
 
 /** The user left or declined before sign-in finished. The new session was logged out, not stored. */
-export class SignInWithdrawnError extends Error {
-  override name = 'SignInWithdrawnError';
+export class SignInCancelledError extends Error {
+  override name = 'SignInCancelledError';
 }
 
 /** Called once the backend has accepted the credentials. If false, the new session is logged out. */
@@ -81,7 +81,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
     const session = readSession((await api.post(path, body)).data);
     if (!(await isWanted(session.user))) {
       endSession(session.tokens.refreshToken);
-      throw new SignInWithdrawnError();
+      throw new SignInCancelledError();
     }
     await tokens.setTokens(session.tokens);
     storeUser(session.user);

@@ -11,7 +11,7 @@ import {
   offline,
 } from '../../../tests/support/fakeBackend';
 import { createTestBackendOnline } from '../../../tests/support/testBackendOnline';
-import { createAuthService, SignInWithdrawnError } from './authService';
+import { createAuthService, SignInCancelledError } from './authService';
 import { createAuthStore } from './authStore';
 import { hasGuestKidLimits } from './endedKidSession';
 import { createGuestSession } from './guestSession';
@@ -337,7 +337,7 @@ test.each([
   const entering = operation === 'login' ? state().login(details, agreesToReplace) : state().register(details);
   goOn(app);
   response.resolve(session(ben)());
-  await expect(entering).rejects.toThrow(SignInWithdrawnError);
+  await expect(entering).rejects.toThrow(SignInCancelledError);
   expect(agreesToReplace).not.toHaveBeenCalled();
   expect(state()).toMatchObject({ user: null, isGuest: true });
   expect([storage.getItem('user'), storage.getJSON('library_guest/1')]).toEqual([null, ['film']]);
@@ -360,7 +360,7 @@ test.each([
     expect(storage.getJSON('library_guest/1')).toEqual(['film']);
     backend.handlers['POST /auth/login'] = session(user);
     backend.handlers['POST /auth/logout'] = () => ({});
-    await expect(state().login(credentials, async () => false)).rejects.toThrow(SignInWithdrawnError);
+    await expect(state().login(credentials, async () => false)).rejects.toThrow(SignInCancelledError);
     expect(storage.getJSON('library_guest/1')).toEqual(['film']);
     await state().login(credentials);
     expect(storage.getAllKeys().sort()).toEqual(['kinzo.sync.deviceId', 'user']);

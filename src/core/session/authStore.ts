@@ -3,7 +3,7 @@ import type { ApiEnvelope } from '#/core/requests/apiClient';
 import { isRefusal } from '#/core/requests/apiFailure';
 import { type BackendTaskServices, createBackendTask } from '#/core/requests/backendTask';
 import { errorSummary, RequestFailure } from '#/core/requests/requestClient';
-import { passOnGuestSettings } from '#/core/settings/loadSettings';
+import { adoptGuestSettings } from '#/core/settings/loadSettings';
 import type { KeyValueStorage } from '#/core/storage';
 import type { Unsubscribe } from '#/platform/subscription';
 import {
@@ -12,9 +12,9 @@ import {
   type Credentials,
   isConfirmed,
   type Registration,
-  SignInWithdrawnError,
+  SignInCancelledError,
 } from './authService';
-import { keepKidLimits, passOnKidLimits } from './endedKidSession';
+import { endGuestKidLimits, keepKidLimits } from './endedKidSession';
 import { createGuestSession } from './guestSession';
 import { isAuthError } from './tokenStore';
 import { claimUnsentChanges, clearUserScopedStorage, hasUnsentOfOthers, keepUnsentChanges } from './userScopedKeys';
@@ -106,9 +106,9 @@ export function createAuthStore(services: AuthStoreServices) {
       guest.exit();
       clearUserScopedStorage(storage, true);
       guest.markPendingAdoption();
-      passOnGuestSettings(storage);
+      adoptGuestSettings(storage);
     }
-    if (isConfirmed(user)) passOnKidLimits(storage, user.id);
+    if (isConfirmed(user)) endGuestKidLimits(storage, user.id);
     show(user);
   }
 
@@ -162,7 +162,7 @@ export function createAuthStore(services: AuthStoreServices) {
       if (!isConfirmed(user)) await auth.deleteAccount(password);
       setCreatedAccount(null);
     } catch (error) {
-      if (error instanceof SignInWithdrawnError) throw error;
+      if (error instanceof SignInCancelledError) throw error;
       console.warn('[Auth] The account before still holds its names:', errorSummary(error));
     }
     // The sign-in only served to delete the old account. If that failed, the next registration tries again.

@@ -17,7 +17,7 @@ export function keepKidLimits(storage: KeyValueStorage, userId: string): void {
 export const hasGuestKidLimits = (storage: KeyValueStorage): boolean => storage.getItem(ENDED_KID_SESSION_KEY) !== null;
 
 /** Call this after each sign-in. Ends the guest's kid limits. If the same user is back, they start in kid mode. */
-export function passOnKidLimits(storage: KeyValueStorage, userId: string): void {
+export function endGuestKidLimits(storage: KeyValueStorage, userId: string): void {
   const endedFor = storage.getItem(ENDED_KID_SESSION_KEY);
   if (endedFor === null) return;
   storage.removeItem(ENDED_KID_SESSION_KEY);

@@ -36,7 +36,7 @@ export function loadSettingsForProfile(profileId: string | null, store: KeyValue
  * sent, since the account may have other choices from another device. Media servers are left out, like their
  * credentials.
  */
-export function passOnGuestSettings(storage: KeyValueStorage): void {
+export function adoptGuestSettings(storage: KeyValueStorage): void {
   const chosen = storage.getJSON<StoredSettings>(settingsKey(GUEST_PROFILE_ID));
   if (!chosen) return;
   const { mediaServers: _, ...choices } = settingsFrom(chosen);

@@ -7,7 +7,7 @@ import type { SettingsSyncEvent } from '#/core/syncBuses';
 import { createMemoryStore } from '#/platform/storage/store';
 import { later } from '../../../tests/support/fakeBackend';
 import { createTestBackendOnline } from '../../../tests/support/testBackendOnline';
-import { passOnGuestSettings } from './loadSettings';
+import { adoptGuestSettings } from './loadSettings';
 import { type ProfileSettings, type StoredSettings, settingsFrom } from './profileSettings';
 import { createSettingsStore } from './settingsStore';
 
@@ -306,7 +306,7 @@ test('the first profile of a former guest gets and sends their choices, includin
   // Changed on another device after the address was confirmed there.
   guest.world.account.set('p1', { autoPlay: true });
   clearUserScopedStorage(guest.storage, true);
-  passOnGuestSettings(guest.storage);
+  adoptGuestSettings(guest.storage);
   guest.setProfile(null);
   guest.setProfile('p1');
   await settle();
