@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { TrackerItem } from '#/library/trackers/trackerItems';
-import { lookUpsFor, mergeKnownTitles, watchedOf } from './libraryFacts';
+import { mergeKnownTitles, requiredLookUps, watchedOf } from './libraryFacts';
 import { arrangeViewAll } from './viewAll';
 
 test('only titles without a name are looked up, and the later watch time counts', () => {
@@ -21,7 +21,7 @@ test('only titles without a name are looked up, and the later watch time counts'
     { imdbId: 'tt7', type: 'movie', title: 'Without a year', addedAt: '' },
     { imdbId: 'tt8', type: 'movie', title: '', addedAt: '' },
   ];
-  const { nameless, seriesIds } = lookUpsFor(library, history, watched, trackerTitles);
+  const { nameless, seriesIds } = requiredLookUps(library, history, watched, trackerTitles);
   expect(trackerTitles.tt3).toMatchObject({ title: 'Kept', poster: 'p', lastWatchedAt: Date.parse('2026-02-01') });
   expect(nameless).toEqual([
     { type: 'movie', imdbId: 'tt8' },

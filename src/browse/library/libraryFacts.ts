@@ -50,7 +50,7 @@ export function watchedOf(history: readonly HistoryItem[], index: WatchedIndex, 
 }
 
 /** Names and episodes to look up before every title can be assigned to a row, last watched first. */
-export function lookUpsFor(
+export function requiredLookUps(
   library: readonly LibraryItem[],
   history: readonly HistoryItem[],
   watched: Watched,

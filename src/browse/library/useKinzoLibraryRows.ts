@@ -16,7 +16,7 @@ import type { TrackerItem } from '#/library/trackers/trackerItems';
 import type { TrackerState } from '#/library/trackers/trackerStore';
 import { useCalendarHidden } from '../calendar/calendarHidden';
 import { useAllowedTitles, useCheckedTitles } from '../useAllowedTitles';
-import { factsOf, type KnownTitles, kinzoOrderKey, lookUpsFor, mergeKnownTitles, watchedOf } from './libraryFacts';
+import { factsOf, type KnownTitles, kinzoOrderKey, mergeKnownTitles, requiredLookUps, watchedOf } from './libraryFacts';
 import { publishLibrary } from './publishedLibrary';
 
 // Each step processes thousands of titles, so each is memoized by hand with its own dependencies.
@@ -83,7 +83,7 @@ export function useKinzoLibraryRows() {
 
   const watched = useMemo(() => watchedOf(history, index, trackerTitles), [history, index, trackerTitles]);
   const lookUps = useMemo(
-    () => lookUpsFor(library, history, watched, trackerTitles),
+    () => requiredLookUps(library, history, watched, trackerTitles),
     [library, history, watched, trackerTitles],
   );
   const metas = useTitleMeta(lookUps.nameless);

@@ -2,7 +2,7 @@ import type { AddonMeta } from '#/addons/addonTypes';
 import { episodeDisplayTitle, nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
 import { type EpisodeMarkItem, episodeMarkItems } from '#/library/episodes/episodeMarkActions';
 import { bySeasonAndEpisode, type MarkEpisodesRequest, type MarkedEpisode } from '#/library/episodes/markedHistoryRows';
-import { ofWholeSeries } from '#/library/episodes/seriesMarks';
+import { episodesToMark } from '#/library/episodes/seriesMarks';
 import { parseRuntimeMinutes } from '#/library/items/yearAndRuntimeParsing';
 import type { EpisodeProgress, TitleEpisode, TitleEpisodes } from './titleEpisodes';
 
@@ -30,7 +30,7 @@ export function wholeSeries(episodes: TitleEpisodes, progress: EpisodeProgress, 
   const listed = inPlayingOrder(episodes)
     .map((episode, position) => ({ ...episode, position }))
     .filter(({ key }) => key);
-  return { watched, episodes: ofWholeSeries(listed, watched, (episode) => progress.percentOf(episode) > 0) };
+  return { watched, episodes: episodesToMark(listed, watched, (episode) => progress.percentOf(episode) > 0) };
 }
 
 /** Returns one request per IMDb title, since an anime catalogue's title may span several. */

@@ -18,7 +18,7 @@ interface SeenEpisodes {
  * The episodes to change when a whole series is marked: all released ones, or all seen ones when it is unmarked.
  * Specials are only marked if the series has no other episodes.
  */
-export function ofWholeSeries<Episode extends { season: number; episode: number; released?: string | undefined }>(
+export function episodesToMark<Episode extends { season: number; episode: number; released?: string | undefined }>(
   listed: readonly Episode[],
   watched: boolean,
   isSeen: (episode: Episode) => boolean,
@@ -46,7 +46,7 @@ export function seriesMarks(
   const placed = listed.flatMap(({ season, episode, released }) =>
     season === undefined || episode === undefined ? [] : [{ season, episode, released }],
   );
-  const chosen = ofWholeSeries(placed, watched, isSeen)
+  const chosen = episodesToMark(placed, watched, isSeen)
     .map(({ season, episode }) => ({ season, episode }))
     .sort(bySeasonAndEpisode);
   return chosen.map((entry, place) => ({ ...entry, ...(watched && { next: chosen[place + 1] ?? null }) }));

@@ -5,8 +5,8 @@ import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { watchReturns } from '#/core/useToday';
 import { timeOf } from '#/core/values/times';
 import type { HistoryItem } from '../history/historyItem';
-import { inGroups } from '../titles/inGroups';
 import { compareIds } from '../titles/libraryOrder';
+import { runInBatches } from '../titles/runInBatches';
 import { buildEpisodeAvailabilitySummary, type EpisodeAvailabilitySummary } from './episodeAvailability';
 import { loadSeriesEpisodes, seriesEpisodeCache } from './seriesEpisodeCache';
 
@@ -51,7 +51,7 @@ async function loadLists(ids: readonly string[], isWanted: () => boolean, onMore
   for (let at = 0; at < ids.length; at += MAX_CLOSELY_FOLLOWED) {
     const load = (id: string) => loadSeriesEpisodes(id, { background: at > 0 });
     const some = ids.slice(at, at + MAX_CLOSELY_FOLLOWED);
-    if (!(await inGroups(some, isWanted, (group) => Promise.allSettled(group.map(load))))) return;
+    if (!(await runInBatches(some, isWanted, (batch) => Promise.allSettled(batch.map(load))))) return;
     onMore();
   }
 }

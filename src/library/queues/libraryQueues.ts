@@ -14,7 +14,7 @@ import {
   parseHistoryDeletes,
   settleHistoryDeletes,
   titleDeleteOf,
-  withoutOvertaken,
+  withoutSuperseded,
 } from './pendingHistoryDeletes';
 import { type LibraryDelete, parseLibraryDeletes, settlePendingDelete } from './pendingLibraryDeletes';
 import { parseSimklQueue, SIMKL_WRITES_KEY, type SimklWriteQueue } from './simklWriteQueue';
@@ -116,7 +116,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
 
     /** Removes saves that the backend has responded to. A later save of the same row stays queued. */
     settleSaves(profileId: string, rows: readonly HistoryItem[]): void {
-      historyDeletes.change(profileId, (deletes) => withoutOvertaken(deletes, rows));
+      historyDeletes.change(profileId, (deletes) => withoutSuperseded(deletes, rows));
       history.change(profileId, (entries) => {
         const left = { ...entries };
         for (const row of rows) {

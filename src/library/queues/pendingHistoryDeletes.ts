@@ -62,7 +62,7 @@ export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Delete
  * The `entries` that still have to be sent. An episode may have been marked again since, or its deletion may have
  * reached the backend already.
  */
-export function stillDue(deletes: Deletes, entries: Deletes): Deletes {
+export function stillPending(deletes: Deletes, entries: Deletes): Deletes {
   const queued = new Set(deletes.map((entry) => `${keyOf(entry)} ${entry.at}`));
   const isOfMark = ({ episode, isUnwatched }: HistoryDelete) => episode !== undefined || isUnwatched;
   return entries.filter((entry) => !isOfMark(entry) || queued.has(`${keyOf(entry)} ${entry.at}`));
@@ -86,13 +86,13 @@ export function cancelTitleDelete(deletes: Deletes, entry: HistoryDelete, row: H
  * Removes deletions of episodes whose later save (`saved`) the backend has accepted. Some backends ignore when a
  * deletion was made, and would still delete the episode.
  */
-export const withoutOvertaken = (deletes: Deletes, saved: readonly HistoryItem[]): Deletes => {
+export const withoutSuperseded = (deletes: Deletes, saved: readonly HistoryItem[]): Deletes => {
   const savedAt = new Map(saved.map((row) => [historyItemKey(row), timeOf(row.watchedAt) ?? 0]));
-  const isOvertaken = (entry: HistoryDelete) =>
+  const isSuperseded = (entry: HistoryDelete) =>
     entry.episode !== undefined &&
     !entry.isMark &&
     (savedAt.get(historyItemKey(entry)) ?? 0) > (timeOf(entry.at) ?? Number.POSITIVE_INFINITY);
-  return deletes.some(isOvertaken) ? deletes.filter((entry) => !isOvertaken(entry)) : deletes;
+  return deletes.some(isSuperseded) ? deletes.filter((entry) => !isSuperseded(entry)) : deletes;
 };
 
 /** The keys under which a deletion of the row may be queued: the row's own, and those of its season and title. */

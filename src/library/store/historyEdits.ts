@@ -28,7 +28,7 @@ import {
   watchedKey,
 } from '../history/watchedIndexRules';
 import { wireTitle } from '../items/wireTitle';
-import { queueHistoryDeletes, settleHistoryDeletes, stillDue } from '../queues/pendingHistoryDeletes';
+import { queueHistoryDeletes, settleHistoryDeletes, stillPending } from '../queues/pendingHistoryDeletes';
 import { EVERY_TITLE } from './editClock';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
@@ -125,7 +125,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         const isWaiting = (key: string) => waiting[key]?.watchedAt === made[key]?.watchedAt;
         const due = watched
           ? marked.map(historyItemKey).filter(isWaiting)
-          : stillDue(queues.historyDeletes.read(accountId), removed).map(historyItemKey);
+          : stillPending(queues.historyDeletes.read(accountId), removed).map(historyItemKey);
         const dueKeys = new Set(due);
         const episodes = targets
           .filter(({ season, episode }) => dueKeys.has(historyItemKey({ imdbId, season, episode })))

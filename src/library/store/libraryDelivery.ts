@@ -7,14 +7,14 @@ import { isPushableHistoryItem } from '../history/historyProgressRules';
 import type { LibraryItem } from '../items/libraryItem';
 import { libraryRowTime, touchLibraryRow } from '../items/libraryRowRules';
 import { wireTitle } from '../items/wireTitle';
+import { groupMarks } from '../queues/groupMarks';
 import type { PendingHistoryEntry } from '../queues/libraryQueues';
-import { marksTogether } from '../queues/marksTogether';
 import {
   type HistoryDelete,
   isHistoryDeleteSettled,
   isPlayedSince,
   queueHistoryDeletes,
-  stillDue,
+  stillPending,
 } from '../queues/pendingHistoryDeletes';
 import { isLibraryDeleteSettled, type LibraryDelete } from '../queues/pendingLibraryDeletes';
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
@@ -117,7 +117,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
   /** `all` is a single deletion, or several episodes that were unmarked together. */
   async function tryHistoryDeletes(profileId: string, all: readonly HistoryDelete[]): Promise<boolean> {
-    const entries = stillDue(queues.historyDeletes.read(profileId), all).filter(
+    const entries = stillPending(queues.historyDeletes.read(profileId), all).filter(
       (entry) => !queues.isHeldBack(profileId, historyItemKey(entry), entry.at),
     );
     const [entry] = entries;
@@ -256,7 +256,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     async deliverSaves(profileId: string): Promise<SaveDelivery> {
       const delivery: SaveDelivery = { isAccepted: false };
       const done = new Set<string>();
-      for (const marks of marksTogether(Object.values(queues.history.read(profileId)))) {
+      for (const marks of groupMarks(Object.values(queues.history.read(profileId)))) {
         const sent = await inTurn(profileId, marks[0]!.imdbId, () => sendMarks(profileId, marks, delivery));
         for (const record of sent) done.add(record);
       }

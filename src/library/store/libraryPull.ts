@@ -4,7 +4,7 @@ import { errorSummary } from '#/core/requests/requestClient';
 import { LIBRARY_GAP_MS } from '#/core/requests/retryDelays';
 import { createTimer } from '#/core/timer';
 import { mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
-import { deletesTogether } from '../queues/marksTogether';
+import { groupDeletes } from '../queues/groupMarks';
 import { isSimklWriteOutdated, settleSimklWrite } from '../queues/simklWriteQueue';
 import type { SyncEngine } from '../sync/syncEngine';
 import { describeSyncFailure, syncPullFailureReport } from '../sync/syncFailureDescription';
@@ -59,7 +59,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
   }
 
   async function deliverHistoryDeletes(profileId: string): Promise<void> {
-    for (const entries of deletesTogether(queues.historyDeletes.read(profileId))) {
+    for (const entries of groupDeletes(queues.historyDeletes.read(profileId))) {
       if (!(await delivery.deliverHistoryDeletes(profileId, entries))) return;
     }
   }

@@ -42,10 +42,10 @@ export function createLibraryPush(
     const sentTimes = new Map(sent.map((row) => [row.imdbId, row.updatedAt]));
     const times = new Map(lists.of(profileId).library.map((row) => [row.imdbId, row.updatedAt]));
     // Titles that were changed during the request have to be sent again.
-    const isOvertaken = (imdbId: string) => times.has(imdbId) && times.get(imdbId) !== sentTimes.get(imdbId);
+    const isSuperseded = (imdbId: string) => times.has(imdbId) && times.get(imdbId) !== sentTimes.get(imdbId);
     const accepted = edited.filter((imdbId) => !left.has(imdbId));
-    queues.settleEdits(profileId, new Set(accepted.filter((imdbId) => !isOvertaken(imdbId))));
-    if (accepted.some(isOvertaken)) retryLater();
+    queues.settleEdits(profileId, new Set(accepted.filter((imdbId) => !isSuperseded(imdbId))));
+    if (accepted.some(isSuperseded)) retryLater();
     applyReply(profileId, reply);
   }
 

@@ -4,7 +4,7 @@ import { isRecord } from '#/core/values/records';
 import { timeOf } from '#/core/values/times';
 import { parseDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
 import { historyItemKey } from '../history/historyItem';
-import { isOnlyMark } from '../queues/marksTogether';
+import { isOnlyMark } from '../queues/groupMarks';
 import { applyServerChanges, changesOfRevisions, changesOfSnapshot, type ServerChanges } from '../sync/serverChanges';
 import type { SnapshotData, SyncEvent, SyncRevision } from '../sync/syncRecords';
 import type { LibraryDependencies } from './libraryDependencies';

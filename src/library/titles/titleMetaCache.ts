@@ -7,7 +7,7 @@ import { type BackendOnline, backendOnline } from '#/core/requests/backendOnline
 import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { parseRuntimeMinutes, titleYear } from '../items/yearAndRuntimeParsing';
-import { inGroups } from './inGroups';
+import { runInBatches } from './runInBatches';
 
 /** Card data for a title that is known only by its id. */
 interface TitleMeta {
@@ -101,7 +101,7 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons,
     async fetchMissing(titles: readonly TitleId[], isWanted: () => boolean, onMore: () => void): Promise<void> {
       const missing = titles.filter(({ imdbId }) => !readTable().has(imdbId) && !isMissed(imdbId));
       let asked = 0;
-      await inGroups(missing, isWanted, async (group) => {
+      await runInBatches(missing, isWanted, async (group) => {
         await Promise.all(group.map(ask));
         if (!isWanted()) return;
         asked += group.length;

@@ -24,7 +24,7 @@ function runsOf<Entry>(entries: readonly Entry[], isTogether: (entry: Entry, bef
 export const isOnlyMark = (row: HistoryItem): boolean => row.isMark === true && resumeSecondsFor(row) === undefined;
 
 /** Groups the episodes of a series that were marked together. Leaves out single marks. */
-export function marksTogether(rows: readonly HistoryItem[]): HistoryItem[][] {
+export function groupMarks(rows: readonly HistoryItem[]): HistoryItem[][] {
   const at = ({ watchedAt }: HistoryItem) => timeOf(watchedAt) ?? 0;
   const marks = rows.filter((row) => isOnlyMark(row) && row.season != null && row.episode != null);
   const inOrder = marks.toSorted((a, b) => a.imdbId.localeCompare(b.imdbId) || at(a) - at(b));
@@ -37,7 +37,7 @@ const isEpisode = ({ season, episode, isUnwatched }: HistoryDelete) =>
   season !== undefined && episode !== undefined && !isUnwatched;
 
 /** All deletions in order, with episodes that were unmarked together in one group. */
-export const deletesTogether = (deletes: readonly HistoryDelete[]): HistoryDelete[][] =>
+export const groupDeletes = (deletes: readonly HistoryDelete[]): HistoryDelete[][] =>
   runsOf(
     deletes,
     (entry, before) =>
