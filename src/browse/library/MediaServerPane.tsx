@@ -7,7 +7,7 @@ import { progressNotices } from '#/mediaservers/progressNotices';
 import { mediaServerRegistry } from '#/mediaservers/registry/mediaServerRegistry';
 import { imdbOfServerItem, type ServerItem } from '#/mediaservers/rules/serverItems';
 import { MS_TEXT, serverOfflineBody, serverSignedOutBody, statusLabel } from '#/mediaservers/rules/serverTexts';
-import { AwayAddressOffer } from '#/mediaservers/screens/browsing/AwayAddressOffer';
+import { RemoteAddressOffer } from '#/mediaservers/screens/browsing/RemoteAddressOffer';
 import { ServerProgressRow } from '#/mediaservers/screens/browsing/ServerProgressRow';
 import { createServerPaneStore } from '#/mediaservers/screens/browsing/serverPaneStore';
 import { useServerItemOpener } from '#/mediaservers/screens/browsing/useServerItemOpener';
@@ -133,7 +133,7 @@ export function MediaServerPane({ server, active }: { server: LinkedServer; acti
             </Text>
             <Text style={styles.offlineText}>{serverOfflineBody(name)}</Text>
             <NimboButton label={t('Try again')} busy={isLoading} onPress={load} style={styles.again} />
-            <AwayAddressOffer entry={entry} />
+            <RemoteAddressOffer entry={entry} />
           </View>
         )}
         {client && inProgress.length > 0 && (

@@ -97,14 +97,14 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons,
       return Object.fromEntries(found.filter((entry): entry is [string, TitleMeta] => entry[1] !== undefined));
     },
 
-    /** Calls `onMore` after each group of the first UPDATE_STEP titles, then after every UPDATE_STEP titles. */
+    /** Calls `onMore` after each batch of the first UPDATE_STEP titles, then after every UPDATE_STEP titles. */
     async fetchMissing(titles: readonly TitleId[], isWanted: () => boolean, onMore: () => void): Promise<void> {
       const missing = titles.filter(({ imdbId }) => !readTable().has(imdbId) && !isMissed(imdbId));
       let asked = 0;
-      await runInBatches(missing, isWanted, async (group) => {
-        await Promise.all(group.map(ask));
+      await runInBatches(missing, isWanted, async (batch) => {
+        await Promise.all(batch.map(ask));
         if (!isWanted()) return;
-        asked += group.length;
+        asked += batch.length;
         const isStep = asked % UPDATE_STEP === 0 || asked === missing.length;
         if (isStep) save();
         if (isStep || asked < UPDATE_STEP) onMore();

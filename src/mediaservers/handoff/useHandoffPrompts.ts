@@ -8,9 +8,9 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { Smartphone } from '#/ui/icons/icons';
 import { MS_TEXT } from '../rules/serverTexts';
 import { useMediaServers } from '../useMediaServers';
-import { approveFromHere } from './answerHandoff';
 import { approvablePrompts, promptText } from './handoffText';
 import { mediaServerHandoff } from './mediaServerHandoff';
+import { signInOtherDevice } from './signInOtherDevice';
 
 /**
  * Asks the user, once for each request, whether another device of the account may be signed in to a server. The dialog
@@ -37,7 +37,7 @@ export function useHandoffPrompts(): void {
     prompted.set(request.requestId, prompt);
     setTimeout(() => prompt.abort(), Date.parse(request.expiresAt) - Date.now());
     const approve = async () => {
-      if (await approveFromHere(profileId, entry, request)) return;
+      if (await signInOtherDevice(profileId, entry, request)) return;
       showDialog({ title: MS_TEXT.offline, message: MS_TEXT.playerNoAnswer, icon: Smartphone });
     };
     showDialog({

@@ -12,9 +12,9 @@ import { Unlink } from '#/ui/icons/icons';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { colors } from '#/ui/theme/colors';
 import type { MediaServerClient } from '../../client/mediaServerClient';
-import { approveFromHere } from '../../handoff/answerHandoff';
 import { type HandoffRequest, pendingForEntry, promptText } from '../../handoff/handoffText';
 import { mediaServerHandoff } from '../../handoff/mediaServerHandoff';
+import { signInOtherDevice } from '../../handoff/signInOtherDevice';
 import { MS_TEXT, quickConnectProblem } from '../../rules/serverTexts';
 import { useMediaServers } from '../../useMediaServers';
 import { httpOf } from '../link/approvalWaits';
@@ -34,7 +34,7 @@ function RequestCard({
   const give = async (given: 'approve' | 'deny') => {
     setAnswer(given);
     if (given === 'deny') await mediaServerHandoff.denyHandoff(request.requestId);
-    else if (!(await approveFromHere(profileId, entry, request))) {
+    else if (!(await signInOtherDevice(profileId, entry, request))) {
       showDialog({ title: MS_TEXT.offline, message: MS_TEXT.playerNoAnswer, icon: Unlink });
     }
     onAnswered();

@@ -22,7 +22,7 @@ async function checkAwayAddress(text: string, entry: MediaServerEntry): Promise<
 }
 
 /** Shown if a server doesn't respond at its only address. Lets the user add one for outside the home network. */
-export function AwayAddressOffer({ entry }: { entry: MediaServerEntry }) {
+export function RemoteAddressOffer({ entry }: { entry: MediaServerEntry }) {
   const { updateEntry } = useMediaServers();
   const { primary } = useThemeColors();
   /** Null until the user accepts the offer. */

@@ -5,7 +5,7 @@ import type { HandoffRequest } from './handoffText';
 import { mediaServerHandoff } from './mediaServerHandoff';
 
 /** Signs the requesting device in with this device's sign-in. On failure, sends an error report and returns false. */
-export async function approveFromHere(
+export async function signInOtherDevice(
   profileId: string | null,
   entry: MediaServerEntry,
   request: HandoffRequest,
