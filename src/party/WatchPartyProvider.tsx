@@ -13,10 +13,10 @@ import { setHostsParty } from '#/platform/storage/otherTab';
 import { type DialogRequest, useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
 import { navigationRef, resetToHome } from '#/ui/navigation/navigationRef';
-import { endPartyQuestion } from './endPartyQuestion';
+import { endPartyDialog } from './endPartyDialog';
 import { openLobby } from './openLobby';
 import { createWatchPartyStore, type WatchPartyState } from './partyState';
-import { placeAfter } from './rules/partyPlace';
+import { placeAfterNavigation } from './rules/partyPlace';
 import { watchPartyService } from './watchPartyService';
 
 const context = createStoreContext<WatchPartyState>('useWatchParty must be used within WatchPartyProvider');
@@ -38,12 +38,12 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       showMessage: (title, message) => notify({ title, message }),
       askToEnd() {
         const onKeep = () => created.store.getState().isInParty && openLobby();
-        showDialog(endPartyQuestion(created.store, { onKeep }));
+        showDialog(endPartyDialog(created.store, { onKeep }));
       },
-      askToGoOnHere(respond) {
-        const [stay, goOn] = [() => respond('stay'), () => respond('goOnHere')];
+      askToContinueHere(respond) {
+        const [stay, goOn] = [() => respond('stay'), () => respond('continueHere')];
         if (created.store.getState().isHost) {
-          showDialog(endPartyQuestion(created.store, { onKeep: stay, onEnd: goOn }));
+          showDialog(endPartyDialog(created.store, { onKeep: stay, onEnd: goOn }));
           return;
         }
         // A kid's profile can't take the account out of its party on another device.
@@ -94,7 +94,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       party.store.subscribe(({ isHost }) => setHostsParty(isHost)),
       navigationRef.addListener('state', () => {
         const { place, setPlace } = party.store.getState();
-        setPlace(placeAfter(place, navigationRef.getRootState()?.routes ?? []));
+        setPlace(placeAfterNavigation(place, navigationRef.getRootState()?.routes ?? []));
       }),
       party.store.subscribe(({ media, place, isHost }, { media: before }) => {
         if (isHost || place !== 'film' || !media || !before || partyRoomKey(media) === partyRoomKey(before)) return;

@@ -12,7 +12,7 @@ export interface JoinedRoom extends Omit<WatchPartyRoom, 'source'> {
 }
 
 /** "refused": the active profile may not decide, so the user isn't asked. */
-export type SeatChoice = 'goOnHere' | 'stay' | 'refused';
+export type SeatChoice = 'continueHere' | 'stay' | 'refused';
 
 interface PartyEventMap {
   ROOM_JOINED: JoinedRoom;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { decodeFriendsSnapshot, mergeFriendsSnapshot } from './friendsCache/friendsCacheCodec';
 import type { WireChatMessage } from './partyProtocol';
 import { classifyFriendInput, formatFriendCode, showFriendCodeCharsLine } from './rules/friendCodes';
-import { posterForOthers } from './rules/posterForOthers';
+import { shareablePoster } from './rules/shareablePoster';
 import { gateAfterSnapshot, type StartGate } from './rules/startGate';
 import { normalizeChat } from './state/partyChat';
 import { decideDrift } from './timing/partyDrift';
@@ -161,6 +161,6 @@ test.each([
   ['https://a.test/manifest.json', 'https://a.test/long-names/manifest.json/1.jpg', 'kept'],
   ['https://a.test/key=12345/manifest.json', '/posters/1.jpg', 'kept'],
 ])('with the add-on %s, the poster %s is %s for others', (link, poster, outcome) => {
-  const shown = posterForOthers({ imdbId: 'own:1', poster }, ['https://b.test', link]);
+  const shown = shareablePoster({ imdbId: 'own:1', poster }, ['https://b.test', link]);
   expect(shown).toBe(outcome === 'kept' ? poster : undefined);
 });

@@ -423,7 +423,7 @@ test('starting or joining a party on a second device ends the one on the first o
     [code, []],
   ]);
 
-  tablets[1]!.choose('goOnHere');
+  tablets[1]!.choose('continueHere');
   await answered(tablets[1]!.state().joinRoom(other));
   expect(guest.shown).toEqual([expect.stringContaining('You joined another party.')]);
   expect([host, cleo].map(({ state }) => state().participants.length)).toEqual([1, 2]);
@@ -464,7 +464,7 @@ test('a host who has company is asked before they join another party', async () 
   const other = (await answered(cleo.state().createRoom(FILM)))!;
   expect(await answered(host.state().joinRoom(other))).toBeNull();
   expect([host.shown, guest.state().isInParty]).toEqual([['in another party'], true]);
-  host.choose('goOnHere');
+  host.choose('continueHere');
   await answered(host.state().joinRoom(other));
   expect([host.state().roomCode, guest.state().isInParty]).toEqual([other, false]);
 });

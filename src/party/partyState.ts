@@ -101,7 +101,7 @@ interface PartyStoreServices {
   showMessage(title: string, message: string): void;
   showPartyEnded(notice: PartyEndedNotice): void;
   /** The account is in another party, which it leaves if the user continues here. */
-  askToGoOnHere(respond: (choice: SeatChoice) => void): void;
+  askToContinueHere(respond: (choice: SeatChoice) => void): void;
   /** Called when the host has left the film or its sources, while the others still wait. */
   askToEnd(): void;
   /** For a member who is elsewhere when the party starts. `signal` withdraws the notice once it is outdated. */
@@ -274,7 +274,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       }),
       // Without a response, the invite stays, so that the user can try again.
       on('JOIN_RESPONSE', ({ code }) => get().dismissInvite(code)),
-      on('SEAT_TAKEN', ({ respond }) => services.askToGoOnHere(respond)),
+      on('SEAT_TAKEN', ({ respond }) => services.askToContinueHere(respond)),
       on('JOIN_PENDING', ({ code }) => set({ pendingJoinCode: code })),
       on('ROOM_LEFT', ({ wasHost }) => void exit('left', wasHost)),
       on('ROOM_CLOSED', ({ reason, goesOn }) =>

@@ -4,7 +4,7 @@ import { API_BASE_URL } from '#/core/constants';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import { apiClient } from '#/core/requests/apiClient';
 import { getAccessToken } from '#/core/session/tokenStore';
-import { posterForOthers } from './rules/posterForOthers';
+import { shareablePoster } from './rules/shareablePoster';
 import { createWatchPartyService } from './service/partyService';
 import { createPartySocket } from './service/partySocket';
 
@@ -13,8 +13,8 @@ export const watchPartyService = createWatchPartyService({
   monotonicNow,
   api: apiClient,
   getAccessToken,
-  posterForOthers: (title) =>
-    posterForOthers(
+  shareablePoster: (title) =>
+    shareablePoster(
       title,
       addonService.getInstalledAddons().map(({ manifestUrl }) => manifestUrl),
     ),

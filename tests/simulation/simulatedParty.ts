@@ -4,7 +4,7 @@ import type { ApiClient } from '#/core/requests/apiClient';
 import type { SeatChoice } from '#/party/partyEvents';
 import type { PartySettings } from '#/party/partyProtocol';
 import { createWatchPartyStore } from '#/party/partyState';
-import { posterForOthers } from '#/party/rules/posterForOthers';
+import { shareablePoster } from '#/party/rules/shareablePoster';
 import { createWatchPartyService } from '#/party/service/partyService';
 import type { PartySocket, SocketHandlers } from '#/party/service/partySocket';
 import { createListeners } from '#/platform/subscription';
@@ -203,7 +203,7 @@ export function createSimulatedParty(seed = 1) {
       api: { post, get } as unknown as ApiClient,
       getAccessToken: () => token,
       reportConnectFailure() {},
-      posterForOthers: (title) => posterForOthers(title, [`${ADDON_WITH_KEY}/manifest.json`]),
+      shareablePoster: (title) => shareablePoster(title, [`${ADDON_WITH_KEY}/manifest.json`]),
       createSocket(handlers) {
         const made = createSocket(handlers, device, network, sessionId);
         drop = made.drop;
@@ -217,7 +217,7 @@ export function createSimulatedParty(seed = 1) {
       openLobby: () => shown.push('lobby'),
       showMessage: (title, message) => shown.push(`${title}: ${message}`),
       askToEnd: () => shown.push('End the watch party?'),
-      askToGoOnHere(respond) {
+      askToContinueHere(respond) {
         shown.push('in another party');
         respond(seatChoice);
       },

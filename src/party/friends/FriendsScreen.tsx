@@ -17,7 +17,7 @@ import { spacing } from '#/ui/theme/layoutTokens';
 import { useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PartyHeader } from '../controls/PartyHeader';
 import { partyStyles } from '../controls/partyStyles';
-import { linkQuestion } from '../screens/linkDialogs';
+import { linkDialog } from '../screens/linkDialogs';
 import { useOpenLobby } from '../screens/useOpenLobby';
 import { shareLinkService } from '../share/shareLinkService';
 import { type FriendPreview, friendConfirmCopy } from '../share/shareLinks';
@@ -143,7 +143,7 @@ function useFriendLink(username: string, sendRequest: (code: string) => unknown)
       return;
     }
     const copy = friendConfirmCopy(code, preview);
-    showDialog({ ...linkQuestion(copy, copy.cancel ?? t('Cancel'), () => sendRequest(code)), icon: UserPlus });
+    showDialog({ ...linkDialog(copy, copy.cancel ?? t('Cancel'), () => sendRequest(code)), icon: UserPlus });
   });
   useEffect(() => {
     const code = link?.addCode;

@@ -10,7 +10,7 @@ import { askP2pConsent } from '#/sources/p2p/p2pPick';
 import { useShowNotice } from '#/sources/useShowNotice';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { useRootNavigation } from '#/ui/navigation/routes';
-import { endPartyQuestion } from '../endPartyQuestion';
+import { endPartyDialog } from '../endPartyDialog';
 import type { PartyMedia } from '../partyProtocol';
 import { dueStart, isStartMissed } from '../rules/startGate';
 import { useKidCheck } from '../screens/useKidCheck';
@@ -112,7 +112,7 @@ export function useLobby() {
       leaveRoom();
       return;
     }
-    showDialog(endPartyQuestion(party));
+    showDialog(endPartyDialog(party));
   }
 
   useEffect(() => {

@@ -6,7 +6,7 @@ const WITH_FILM = ['Player', 'Streams', 'WatchPartyLobby'];
  * Returns the user's place after a navigation: "elsewhere" once the lobby and the room's chat, or the film and its
  * sources, are closed. Lobby and chat set their place themselves when they open.
  */
-export function placeAfter(place: PartyPlace, routes: readonly { name: string }[]): PartyPlace {
+export function placeAfterNavigation(place: PartyPlace, routes: readonly { name: string }[]): PartyPlace {
   const isThere =
     place === 'lobby'
       ? ['WatchPartyLobby', 'WatchParty'].includes(routes.at(-1)?.name ?? '')

@@ -7,7 +7,7 @@ import type { ConfirmCopy } from '../share/shareLinks';
 import { useWatchPartyStore } from '../WatchPartyProvider';
 
 /** Asks before a link is used, or explains why it can't be. */
-export function linkQuestion(copy: ConfirmCopy, cancel: string, onPress: () => void): DialogRequest {
+export function linkDialog(copy: ConfirmCopy, cancel: string, onPress: () => void): DialogRequest {
   const { title, message, confirm, blocked } = copy;
   return { title, message, icon: Users, actions: blocked ? [] : [{ label: cancel }, { label: confirm, onPress }] };
 }
@@ -17,7 +17,7 @@ export function useCopiedPartyOffer(isWanted: boolean, join: (code: string) => v
   const party = useWatchPartyStore();
   const { showDialog } = useDialog();
   const ask = useEffectEvent((code: string, copy: ConfirmCopy) =>
-    showDialog({ ...linkQuestion(copy, t('Not now'), () => join(code)), isQueued: true }),
+    showDialog({ ...linkDialog(copy, t('Not now'), () => join(code)), isQueued: true }),
   );
   useEffect(() => {
     if (!isWanted) return;

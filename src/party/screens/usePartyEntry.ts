@@ -9,7 +9,7 @@ import { shareLinkService } from '../share/shareLinkService';
 import { type PartyPreview, partyConfirmCopy } from '../share/shareLinks';
 import { useWatchPartyStore } from '../WatchPartyProvider';
 import { watchPartyService } from '../watchPartyService';
-import { linkQuestion, useCopiedPartyOffer } from './linkDialogs';
+import { linkDialog, useCopiedPartyOffer } from './linkDialogs';
 import { useOpenLobby } from './useOpenLobby';
 
 export type PartyEntry = ReturnType<typeof usePartyEntry>;
@@ -47,7 +47,7 @@ export function usePartyEntry() {
   const askToJoin = useEffectEvent((linkCode: string, preview: PartyPreview | null) => {
     // A host who has reloaded the page isn't invited to watch with themselves.
     const shown = preview && preview.hostName === myName ? { ...preview, hostName: null } : preview;
-    showDialog(linkQuestion(partyConfirmCopy(linkCode, shown), t('Cancel'), () => joinByCode(linkCode)));
+    showDialog(linkDialog(partyConfirmCopy(linkCode, shown), t('Cancel'), () => joinByCode(linkCode)));
   });
   /** Returns whether the user must still confirm. */
   const follow = useEffectEvent((linkCode: string, isConfirmed: boolean): boolean => {

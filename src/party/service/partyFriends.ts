@@ -14,7 +14,7 @@ interface FriendsServices {
   api: Pick<ApiClient, 'get'>;
   connection: PartyConnection;
   emit: PartyEvents['emit'];
-  posterForOthers(activity: FriendActivity): string | undefined;
+  shareablePoster(activity: FriendActivity): string | undefined;
 }
 
 interface FriendsLoadResult {
@@ -24,7 +24,7 @@ interface FriendsLoadResult {
 }
 
 /** Loads and invites friends, emits their events, and shows them what the user is watching. */
-export function createPartyFriends({ clock, api, connection, emit, posterForOthers }: FriendsServices) {
+export function createPartyFriends({ clock, api, connection, emit, shareablePoster }: FriendsServices) {
   const { send, ensureConnected } = connection;
   let currentActivity: FriendActivity | null = null;
 
@@ -70,7 +70,7 @@ export function createPartyFriends({ clock, api, connection, emit, posterForOthe
 
     /** Shows friends what the user is watching, until the returned function is called. */
     broadcastActivity(shown: FriendActivity): Unsubscribe {
-      const activity = { ...shown, poster: posterForOthers(shown) };
+      const activity = { ...shown, poster: shareablePoster(shown) };
       currentActivity = activity;
       ensureConnected();
       send('activity:update', activity);

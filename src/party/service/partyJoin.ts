@@ -104,7 +104,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
       if (!isSeatElsewhere(error)) throw error;
       const choice = await new Promise<SeatChoice>((resolve) => emit('SEAT_TAKEN', { respond: resolve }));
       if (choice === 'refused') throw error;
-      return choice === 'goOnHere' && userIdBefore === myUserId() ? run(true) : null;
+      return choice === 'continueHere' && userIdBefore === myUserId() ? run(true) : null;
     }
   }
 

@@ -29,7 +29,7 @@ interface PlaybackServices {
   myUserId(): string | null;
   /** Called when members begin to load. Syncs the clock, which must be right at the start. */
   onArm(): void;
-  posterForOthers(media: PartyMedia): string | undefined;
+  shareablePoster(media: PartyMedia): string | undefined;
 }
 
 interface ReadyCheck {
@@ -164,7 +164,7 @@ export function createPartyPlayback(services: PlaybackServices) {
     emitSourceUpdate: (source: PartySource) => send('room:source_update', { source: toWireSource(source) }),
     emitMediaChange(media: PartyMedia, position: number, source: PartySource | null): void {
       const { season = null, episode = null, videoId = null } = media;
-      const change = { ...media, season, episode, videoId, position, poster: services.posterForOthers(media) };
+      const change = { ...media, season, episode, videoId, position, poster: services.shareablePoster(media) };
       // Otherwise, the new title would open at the previous title's start position until the room announces the next
       // start.
       setGate(gate.kind === 'arming' ? { ...gate, position } : OPEN_GATE);

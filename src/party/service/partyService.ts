@@ -20,14 +20,14 @@ interface PartyServices extends ConnectionServices {
   monotonicNow(): number;
   api: Pick<ApiClient, 'get' | 'post'>;
   /** Returns the title's poster, or a public one if its URL contains the user's key. */
-  posterForOthers(title: Pick<PartyMedia, 'imdbId' | 'poster'>): string | undefined;
+  shareablePoster(title: Pick<PartyMedia, 'imdbId' | 'poster'>): string | undefined;
 }
 
 export type WatchPartyService = ReturnType<typeof createWatchPartyService>;
 
 /** The client of the party socket. Keeps the current room and emits events through `on`. */
 export function createWatchPartyService(services: PartyServices) {
-  const { clock, monotonicNow, api, posterForOthers } = services;
+  const { clock, monotonicNow, api, shareablePoster } = services;
   const { on, emit } = createPartyEvents();
   let room: { code: string; isHost: boolean } | null = null;
   let matchKey: string | null = null;
@@ -55,7 +55,7 @@ export function createWatchPartyService(services: PartyServices) {
     },
   });
   const { send, ensureConnected } = connection;
-  const friends = createPartyFriends({ clock, api, connection, emit, posterForOthers });
+  const friends = createPartyFriends({ clock, api, connection, emit, shareablePoster });
   const joining = createPartyJoin({ clock, connection, emit, myUserId, roomCode, enter });
   const serverClock = createPartyClock(services, connection);
   const watchdog = createPartyWatchdog({
@@ -73,7 +73,7 @@ export function createWatchPartyService(services: PartyServices) {
     isHost,
     myUserId,
     onArm: serverClock.burst,
-    posterForOthers,
+    shareablePoster,
   });
 
   function forgetRoom(): void {
@@ -202,7 +202,7 @@ export function createWatchPartyService(services: PartyServices) {
         mediaTitle: media.title,
         mediaSeason: media.season,
         mediaEpisode: media.episode,
-        mediaPoster: posterForOthers(media),
+        mediaPoster: shareablePoster(media),
         mediaVideoId: media.videoId,
         hostDurationSec: source?.durationSec,
         hostTags: source?.tags,

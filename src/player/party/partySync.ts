@@ -1,7 +1,7 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { Unsubscribe } from '#/platform/subscription';
 import { followRoom } from './followRoom';
-import { keepStartGate } from './startGate';
+import { runStartGate } from './startGate';
 import { createSyncCore, type SyncServices, type SyncView } from './syncCore';
 import { startSyncTick } from './syncTick';
 
@@ -25,7 +25,7 @@ export function startPartySync(services: SyncServices, view: StoreApi<SyncView>)
       // A seek by the viewer must not be corrected as drift.
       if (!exact) core.endHostTimeline();
     }),
-    keepStartGate(core),
+    runStartGate(core),
     followRoom(core),
     startSyncTick(core),
     service.stopHostBroadcast,

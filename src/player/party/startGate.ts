@@ -38,7 +38,7 @@ interface Start {
 }
 
 /** Loads the film at the room's start position, reports when it is ready, and starts it at the room's start time. */
-export function keepStartGate(core: SyncCore): Unsubscribe {
+export function runStartGate(core: SyncCore): Unsubscribe {
   const { state, playback, party, service, clock, film, monotonicNow, seek, setPaused, view } = core;
   const timers = {
     recheck: createTimer(clock),

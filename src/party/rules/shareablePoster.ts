@@ -26,7 +26,7 @@ function possibleKeys(address: string): string[] {
  * Returns the poster to share with friends and party members. If its URL contains the user's add-on key, it is replaced
  * by the public poster, if there is one.
  */
-export function posterForOthers({ imdbId, poster }: Pictured, addonLinks: readonly string[]): string | undefined {
+export function shareablePoster({ imdbId, poster }: Pictured, addonLinks: readonly string[]): string | undefined {
   const keys = new Set(addonLinks.flatMap(possibleKeys));
   return poster && possibleKeys(poster).some((part) => keys.has(part)) ? getPosterUrl({ imdbId }) : poster;
 }

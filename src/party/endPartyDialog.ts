@@ -12,7 +12,7 @@ interface Answers {
 }
 
 /** Asks a leaving host whether to end the party, since nobody else can start the film. */
-export function endPartyQuestion(
+export function endPartyDialog(
   party: StoreApi<WatchPartyState>,
   { onKeep = () => {}, onEnd = party.getState().leaveRoom }: Answers = {},
 ): DialogRequest {
