@@ -108,7 +108,7 @@ export interface PlayerEngineState extends TrackState {
   /** The film is at its end. `paused` keeps its value, so the film plays on after a seek. */
   ended: boolean;
   /** After a seek or resume, being near the end has no effect until the film has played up to this position. */
-  settledFrom: number;
+  endCountsFrom: number;
   isLive: boolean;
   playbackRate: number;
   /** A watch party's correction, multiplied with `playbackRate`. */

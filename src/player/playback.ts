@@ -11,7 +11,7 @@ export interface Playback extends Omit<PlayerEngine, 'send' | 'view'> {
 }
 
 /** Position at which another source resumes. If the current one is still resuming, its own resume position. */
-export function positionToCarry({ store }: Pick<Playback, 'store'>, resumeTime = 0): number {
+export function positionForNextSource({ store }: Pick<Playback, 'store'>, resumeTime = 0): number {
   const { time, resuming, isLive } = store.getState();
   // A live stream's `time` is only how long it was watched.
   if (isLive) return 0;
@@ -24,10 +24,10 @@ export function positionToCarry({ store }: Pick<Playback, 'store'>, resumeTime =
  */
 export function positionInFile(playback: Pick<Playback, 'store'>, resumeTime?: number): number {
   const { time, duration } = playback.store.getState();
-  const position = positionToCarry(playback, resumeTime);
+  const position = positionForNextSource(playback, resumeTime);
   return duration > 0 && position > duration ? time : position;
 }
 
 /** The furthest position to seek to. Without a known duration, only the buffered part is certain to exist. */
-export const reachOf = ({ duration, loaded, time, bufferedTime }: PlayerEngineState): number =>
+export const seekableEnd = ({ duration, loaded, time, bufferedTime }: PlayerEngineState): number =>
   duration > 0 || !loaded ? duration : Math.max(time, bufferedTime - 1);

@@ -25,7 +25,7 @@ import { AlertCircle } from '#/ui/icons/icons';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { sourceInfo } from './failures/failureRoutes';
 import { playsWithParty } from './party/partyRole';
-import { type Playback, positionInFile, positionToCarry } from './playback';
+import { type Playback, positionForNextSource, positionInFile } from './playback';
 import { type CurrentSource, sourceOfConversion, sourceOfRoute, sourceOfStream } from './playerSource';
 import { useSkipSegments } from './prompts/useSkipSegments';
 import { useServerConversions } from './server/useServerConversions';
@@ -96,8 +96,8 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     position,
     paused: () => !isRunning(engine.store.getState()),
     finished() {
-      const { duration, settledFrom } = engine.store.getState();
-      return position() >= settledFrom && isFinishedPosition(position(), duration, creditsSegmentsRef.current);
+      const { duration, endCountsFrom } = engine.store.getState();
+      return position() >= endCountsFrom && isFinishedPosition(position(), duration, creditsSegmentsRef.current);
     },
   });
   const server = useServerConversions(source.mediaServer, engine, position, (conversion) => {
@@ -134,7 +134,12 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     // Must run before the source changes, since it reports the position.
     if (source.mediaServer) void stopActiveServerPlay();
     if (route.type === 'series') rememberBingeGroup(contentId, stream.behaviorHints?.bingeGroup);
-    const next = sourceOfStream(stream, resolved, positionToCarry(engine, source.resumeTime), engine.savedChoices());
+    const next = sourceOfStream(
+      stream,
+      resolved,
+      positionForNextSource(engine, source.resumeTime),
+      engine.savedChoices(),
+    );
     setPlaying(withSession(next));
     const room = party.getState();
     if (playsWithParty(room) && room.isHost) {

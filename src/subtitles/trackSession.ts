@@ -13,7 +13,7 @@ import { classifyEmbeddedSubtitleTrack } from './choice/embeddedTrackKind';
 import { playerAudioTrack } from './choice/playerTracks';
 import {
   chosenByViewer,
-  offsetInForce,
+  currentOffset,
   subtitleStartState,
   subtitleValueToSave,
   withOffset,
@@ -29,7 +29,7 @@ import { type ClockedPlayback, createCueClock, createEmbeddedText, secondsSinceR
 import { createEmbeddedTracks } from './session/embeddedTracks';
 import { createOnlineSearch, streamKeyOf, titleKeyOf } from './session/onlineSearch';
 import { type TrackServices, trackServices } from './session/trackServices';
-import { changedMembers, trackStateOf } from './session/trackState';
+import { changedFields, trackStateOf } from './session/trackState';
 import { SUBTITLE_OFFSET_LIMIT } from './timing/subtitleOffset';
 import { subtitleTimingFileKey } from './timing/subtitleTimingMemory';
 import type {
@@ -111,7 +111,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     const subtitleId = subtitleValueToSave(choice, embedded.tracks());
     const audioTrackId = audioValueToSave(audio, audioTracks);
     return {
-      ...(subtitleId && { subtitleId, subtitleOffset: offsetInForce(choice) }),
+      ...(subtitleId && { subtitleId, subtitleOffset: currentOffset(choice) }),
       ...(audioTrackId && { audioTrackId }),
     };
   }
@@ -143,15 +143,15 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       cues: file.cues(),
       reference: embedded.reference(),
       isOn: settings.subtitleAutoSync !== false,
-      offset: offsetInForce(choice),
-      isTimedByHand: file.isTimedByHand(offsetInForce(choice)),
+      offset: currentOffset(choice),
+      isTimedByHand: file.isTimedByHand(currentOffset(choice)),
       engine,
     });
     if (sync.cues()) file.noteSynced();
 
-    const onlineText = cueClock.read(sync.cues() ?? file.cues() ?? [], offsetInForce(choice), playback);
+    const onlineText = cueClock.read(sync.cues() ?? file.cues() ?? [], currentOffset(choice), playback);
     if (entry || selection.kind === 'off') embeddedText.clear();
-    const changed = changedMembers(store.getState(), stateWith(entry ? onlineText : embeddedText.text()));
+    const changed = changedFields(store.getState(), stateWith(entry ? onlineText : embeddedText.text()));
     if (changed.selectedTextTrack) embeddedText.noteTrackChange();
     if (Object.keys(changed).length > 0) store.setState(changed);
   }
@@ -165,7 +165,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   }
 
   function onLoaded(rememberedOffset: number): void {
-    if (rememberedOffset !== 0 && offsetInForce(choice) === 0) {
+    if (rememberedOffset !== 0 && currentOffset(choice) === 0) {
       choice = withOffset(choice, rememberedOffset);
       services.breadcrumb('sub_timing:restored:manual');
     }
@@ -190,7 +190,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
 
   function setOffset(seconds: number): void {
     const offset = clamp(seconds || 0, -SUBTITLE_OFFSET_LIMIT, SUBTITLE_OFFSET_LIMIT);
-    if (offset === offsetInForce(choice)) return;
+    if (offset === currentOffset(choice)) return;
     if (choice.selection.kind === 'embedded')
       services.timingMemory.putCorrection(...embeddedKeys(input), { ms: Math.round(offset * 1000), byHand: true });
     else file.noteCorrection(offset, sync.cues() !== undefined);

@@ -50,7 +50,7 @@ interface SourceState {
   /** Target of a seek that the view hasn't reported yet. A view that is still opening may miss the seek. */
   pendingSeek: number | undefined;
   /** After a seek or resume, the film can't count as finished until it has played up to this position. */
-  settledFrom: number;
+  endCountsFrom: number;
   switchSaveDue: boolean;
   lastAutosave: { at: number; position: number | undefined };
   autosaves: number;
@@ -117,7 +117,7 @@ export const initialSourceState = (input: PlayerEngineInput, now: number): Sourc
   liveBehindSec: 0,
   pendingResume: input.resumeTime,
   pendingSeek: undefined,
-  settledFrom: 0,
+  endCountsFrom: 0,
   switchSaveDue: input.sourceSwitchSave === true,
   lastAutosave: { at: 0, position: undefined },
   autosaves: 0,

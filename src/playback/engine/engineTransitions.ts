@@ -186,12 +186,12 @@ export function afterBuffer(state: EngineState, isBuffering: boolean, now: Momen
 /** Applied when a seek is requested. `afterSeek` follows once the view reports it. */
 export function forSeek(state: EngineState, time: number, now: Moment, isSettled: boolean): StateChanges {
   const jump = time - state.time;
-  const settledFrom = Math.abs(jump) > SETTLING_S ? time + SETTLING_S : state.settledFrom + jump;
+  const endCountsFrom = Math.abs(jump) > SETTLING_S ? time + SETTLING_S : state.endCountsFrom + jump;
   return {
     time,
     tick: { position: time, at: now.monotonic },
     pendingSeek: time,
-    settledFrom: isSettled ? time : settledFrom,
+    endCountsFrom: isSettled ? time : endCountsFrom,
     // A seek reported by the view doesn't end a resume, since views also seek by themselves, to their first frame.
     pendingResume: undefined,
     resumeGuard: undefined,

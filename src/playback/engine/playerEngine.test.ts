@@ -317,7 +317,7 @@ describe('finishing', () => {
     await pass(1);
     send({ type: 'seek', time: FILM_S, settled: true });
     await pass(1);
-    expect(state().time).toBeGreaterThanOrEqual(state().settledFrom);
+    expect(state().time).toBeGreaterThanOrEqual(state().endCountsFrom);
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 

@@ -55,7 +55,7 @@ const publicState = (state: EngineState) => ({
   aspectMode: state.aspectMode,
   fileChapters: state.chapters,
   ended: state.ended,
-  settledFrom: state.settledFrom,
+  endCountsFrom: state.endCountsFrom,
   reconnecting: state.recovery.state === 'reconnecting',
   receiving: state.receiving,
   error: state.error,

@@ -21,8 +21,8 @@ import { createFinalErrors } from './finalErrors';
 import { type PlayingLink, pickFreshLink, pickStartRefreshLink, trailAfterStart } from './linkRefresh';
 import { END_GRACE_S, type WatchdogAction } from './playbackWatchdog';
 import { type Failure, readFailure } from './readFailure';
-import { isEcho, NO_RECOVERY, type Recovery } from './recovery';
-import { ERROR_FINAL_DELAY_MS, NEVER_STARTS_MS, STARTUP_CHECK_MS } from './waits';
+import { isHandlingError, NO_RECOVERY, type Recovery } from './recovery';
+import { ERROR_FINAL_DELAY_MS, START_TIMEOUT_MS, STARTUP_CHECK_MS } from './waits';
 
 const NO_DATA: VideoFailure = {
   errorCode: 'ERROR_CODE_IO_NETWORK_CONNECTION_TIMEOUT',
@@ -237,7 +237,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
       const online = isOnline(engine.state, stream());
       // Time offline doesn't count.
       const since = dataSeen || !online || !wasOnline ? clock.now() : silentSince;
-      if (clock.now() - since >= NEVER_STARTS_MS) finalErrors.showNeverStarted();
+      if (clock.now() - since >= START_TIMEOUT_MS) finalErrors.showNeverStarted();
       else watchStartup(since, online);
     });
   }
@@ -245,7 +245,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   return {
     watchStartup,
     handlePlaybackError(error: VideoFailure): void {
-      if (!isEcho(engine.state.recovery)) takeError(error);
+      if (!isHandlingError(engine.state.recovery)) takeError(error);
     },
     reconnect: () => isReopening || reconnect(),
     onSecond: () => applyWatchdogAction(engine.watchdog.tick(snapshot())),

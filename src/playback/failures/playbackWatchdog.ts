@@ -1,4 +1,4 @@
-import { MAX_RETRY_GAP_MS, MAX_STUCK_GAP_MS, RETRY_MS, STILL_MS, STUCK_MS } from './waits';
+import { MAX_RETRY_GAP_MS, MAX_STUCK_GAP_MS, RETRY_MS, STALLED_AFTER_MS, STUCK_MS } from './waits';
 
 export type RecoveryReason = 'stuck_reconnect' | 'offline_wait' | 'link_refresh';
 /**
@@ -145,7 +145,7 @@ export class PlaybackWatchdog {
 
   /** Whether the film should be moving but isn't. */
   still({ now, wantsPlayback, stalled }: WatchdogSnapshot): boolean {
-    return this.view === 'failedOffline' || (wantsPlayback && (stalled || now - this.lastMoveAt >= STILL_MS));
+    return this.view === 'failedOffline' || (wantsPlayback && (stalled || now - this.lastMoveAt >= STALLED_AFTER_MS));
   }
 
   private takeBaseline(now: number, position: number, buffered: number): void {

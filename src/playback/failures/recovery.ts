@@ -19,4 +19,4 @@ export interface Recovery {
 export const NO_RECOVERY: Recovery = { state: 'none', failure: null, firstEngineReport: null };
 
 /** Whether further errors of the view only repeat the one being handled. */
-export const isEcho = ({ state }: Recovery): boolean => state === 'askingForLink' || state === 'stopped';
+export const isHandlingError = ({ state }: Recovery): boolean => state === 'askingForLink' || state === 'stopped';

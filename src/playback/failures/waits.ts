@@ -1,7 +1,7 @@
 // Timeouts of the player, in the order in which they apply.
 
 /** A source without any data for this long fails to start. A silent host causes no error event. */
-export const NEVER_STARTS_MS = 30_000;
+export const START_TIMEOUT_MS = 30_000;
 export const STARTUP_CHECK_MS = 5000;
 
 /** Delay before an error is shown: the view may recover by itself, or the device may notice that it is offline. */
@@ -10,7 +10,7 @@ export const ERROR_FINAL_DELAY_MS = 2000;
 export const ADDON_PROBE_MS = 6000;
 
 /** A film without movement for this long counts as stalled. */
-export const STILL_MS = 2000;
+export const STALLED_AFTER_MS = 2000;
 /**
  * Delay before a stalled film is reopened, growing with each retry. The view may still recover by itself, and reopening
  * loses its place in the host's queue.
@@ -23,4 +23,4 @@ export const MAX_STUCK_GAP_MS = 60_000;
 export const RETRY_MS = 2000;
 export const MAX_RETRY_GAP_MS = 10_000;
 /** After reconnecting for this long, the viewer is offered other sources. */
-export const OFFERS_OTHERS_AFTER_MS = 20_000;
+export const OFFER_OTHER_SOURCES_AFTER_MS = 20_000;

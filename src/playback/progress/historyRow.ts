@@ -41,7 +41,7 @@ export function progressAt(
   // `creditsSegmentsRef` is one render behind: right after loading, it still has the segments for an unknown duration.
   const credits = trustSkipSegments(input.creditsSegmentsRef?.current ?? [], state.duration);
   if (!isFinishedPosition(position, state.duration, credits)) return 'watching';
-  return position >= state.settledFrom ? 'finished' : 'unclear';
+  return position >= state.endCountsFrom ? 'finished' : 'unclear';
 }
 
 export const titleLength = (

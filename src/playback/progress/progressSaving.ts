@@ -97,7 +97,7 @@ export function createProgressSaving(engine: EngineContext) {
     }
     const target = pendingSeek ?? resumeTargetForSource(pendingResume, duration);
     // In another cut, the position may lie in the credits, which must not finish the film at once.
-    engine.change(target === undefined ? { resumeGuard: undefined } : { settledFrom: target + SETTLING_S });
+    engine.change(target === undefined ? { resumeGuard: undefined } : { endCountsFrom: target + SETTLING_S });
     if (target === undefined || isLive(engine.state) || isAlreadyAtResume(loadedAt, target)) return;
     engine.after('resumeSeek', RESUME_SEEK_MS, () => engine.seekView(target));
   }
@@ -134,7 +134,7 @@ export function createProgressSaving(engine: EngineContext) {
   function finishAtEnd(): void {
     const { ended, time, duration } = engine.state;
     if (!ended && !(duration > 0 && duration - time < AT_END_S)) return;
-    engine.change({ settledFrom: 0 });
+    engine.change({ endCountsFrom: 0 });
     onProgress();
   }
 
@@ -157,7 +157,7 @@ export function createProgressSaving(engine: EngineContext) {
       saveSourceSwitch();
     },
     onProgress,
-    /** After a seek into the last seconds, the film can't reach `settledFrom`, so staying at the end finishes it. */
+    /** After a seek into the last seconds, the film can't reach `endCountsFrom`, so staying at the end finishes it. */
     onEnd: () => engine.after('finishAtEnd', SETTLING_S * 1000, finishAtEnd),
     /** Pushes only the last of several seeks to the backend. */
     onSeek(): void {

@@ -3,7 +3,7 @@ import { createTimer } from '#/core/timer';
 import { clamp } from '#/core/values/numbers';
 import type { WatchPartyState } from '#/party/partyState';
 import { isPartyGuest, type PartyRole, playsWithParty } from '../party/partyRole';
-import { type Playback, reachOf } from '../playback';
+import { type Playback, seekableEnd } from '../playback';
 
 const RESUME_FALLBACK_MS = 2000;
 
@@ -35,10 +35,10 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
 
     seekBy(seconds: number): void {
       const state = playback.store.getState();
-      const reach = reachOf(state);
-      // While `reach` is unknown, every jump would end at 0.
-      if (isPartyGuest(party()) || state.isLive || reach <= 0) return;
-      seekTo(clamp(state.time + seconds, 0, reach));
+      const end = seekableEnd(state);
+      // While `end` is unknown, every jump would end at 0.
+      if (isPartyGuest(party()) || state.isLive || end <= 0) return;
+      seekTo(clamp(state.time + seconds, 0, end));
       showJump(seconds);
     },
 

@@ -6,11 +6,11 @@ import { useEngineState } from '#/playback/usePlayerEngine';
 import { rememberBingeGroup } from '#/sources/bingeGroups';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { trackParams } from '#/ui/navigation/trackParams';
-import { type Playback, positionToCarry } from '../playback';
+import { type Playback, positionForNextSource } from '../playback';
 import { routeIdentity } from '../playerRoute';
 import type { CurrentSource } from '../playerSource';
 import type { PlayerExit } from '../usePlayerExit';
-import { automaticWayBack, streamsReturnParams, type WayBack } from './failureRoutes';
+import { automaticReturn, type SourcesReturn, streamsReturnParams } from './failureRoutes';
 import { PlayerErrorOverlay } from './PlayerErrorOverlay';
 
 interface PlayerFailureProps {
@@ -27,16 +27,16 @@ export function PlayerFailure({ playback, route, source, serverMessage, exit }: 
   const profileId = useProfiles((state) => state.activeProfile?.id);
   const error = useEngineState(playback, (state) => state.error);
   const offline = useEngineState(playback, (state) => state.offline);
-  const automatic = error && automaticWayBack(error, offline);
+  const automatic = error && automaticReturn(error, offline);
 
-  function goBack(way: WayBack) {
+  function goBack(way: SourcesReturn) {
     const { contentId, season, episode } = routeIdentity(route);
     // Forgets the release group. Otherwise, similar sources would rank first in the list and for the next episode.
     if (way !== 'findAgain' && route.type === 'series') rememberBingeGroup(contentId, null);
     if (way === 'nextSource') {
       sessionBreadcrumbs.rotationRequested(error?.bothEnginesFailed ? 'both_engines_failed' : 'source_unavailable');
     } else removeCachedLink(profileId, contentId, season, episode);
-    const position = positionToCarry(playback, source.resumeTime);
+    const position = positionForNextSource(playback, source.resumeTime);
     const params = streamsReturnParams(way, route, source, position, error);
     exit.backToSources({ ...params, ...trackParams(playback.savedChoices()) });
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PlayerError } from '#/playback/engineTypes';
 import { sourceOfRoute } from '../playerSource';
-import { automaticWayBack, sourceInfo, streamsReturnParams } from './failureRoutes';
+import { automaticReturn, sourceInfo, streamsReturnParams } from './failureRoutes';
 
 const uri = 'https://host.test/film.mp4';
 const byApp = { sourcePick: { index: 0, total: 5, byViewer: false } };
@@ -30,8 +30,8 @@ test.each([
 });
 
 test('an error returns to the sources automatically, but not offline', () => {
-  expect([automaticWayBack(dead, false), automaticWayBack(dead, true)]).toEqual(['markedInList', null]);
-  expect(automaticWayBack({ ...dead, next: 'shownNoneLeft' }, false)).toBeNull();
+  expect([automaticReturn(dead, false), automaticReturn(dead, true)]).toEqual(['markedInList', null]);
+  expect(automaticReturn({ ...dead, next: 'shownNoneLeft' }, false)).toBeNull();
 });
 
 test('each return to the sources passes the episode, the position and the required details of the failed source', () => {

@@ -21,14 +21,14 @@ export const sourceInfo = (
 });
 
 /** How the player returns to the sources: automatically after an error, or `chosen` by the viewer. */
-export type WayBack = Exclude<AfterFailure, 'shown' | 'shownNoneLeft'> | 'chosen';
+export type SourcesReturn = Exclude<AfterFailure, 'shown' | 'shownNoneLeft'> | 'chosen';
 
 /** Null if the overlay shows the error, as always when offline. */
-export const automaticWayBack = ({ next }: PlayerError, offline: boolean): WayBack | null =>
+export const automaticReturn = ({ next }: PlayerError, offline: boolean): SourcesReturn | null =>
   offline || next === 'shown' || next === 'shownNoneLeft' ? null : next;
 
 export function streamsReturnParams(
-  way: WayBack,
+  way: SourcesReturn,
   route: PlayerRouteParams,
   source: CurrentSource,
   position: number,
@@ -37,7 +37,7 @@ export function streamsReturnParams(
   const { uri: url, infoHash, fileIdx } = source;
   const release = { torrentInfoHash: infoHash, torrentFileIdx: fileIdx, torrentTitle: source.releaseTitle };
   const failed = withFailedSource(route.failedSources, { url, infoHash, fileIdx }, error?.message, error?.reportedType);
-  const ofWay: Record<WayBack, Partial<StreamsRouteParams>> = {
+  const ofWay: Record<SourcesReturn, Partial<StreamsRouteParams>> = {
     findAgain: { ...release, launch: { kind: 'findAgain', failedUrl: url, wasPickedByApp: source.appPick } },
     nextSource: { launch: { kind: 'nextSource', failed } },
     markedInList: { ...release, launch: { kind: 'choose', deadLinks: { ...failed, viaDeadLinkList: true } } },

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useWindowDimensions } from 'react-native';
 import { t } from '#/i18n/messages';
-import { OFFERS_OTHERS_AFTER_MS } from '#/playback/failures/waits';
+import { OFFER_OTHER_SOURCES_AFTER_MS } from '#/playback/failures/waits';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { NoticeButton, NoticePill } from '../notices/NoticePill';
 import type { Playback } from '../playback';
@@ -23,7 +23,7 @@ export function WaitNotice({ playback, onChangeSource }: WaitNoticeProps) {
   const [isLong, setLong] = useState(false);
   useEffect(() => {
     if (!reconnecting) return;
-    const timer = setTimeout(() => setLong(true), OFFERS_OTHERS_AFTER_MS);
+    const timer = setTimeout(() => setLong(true), OFFER_OTHER_SOURCES_AFTER_MS);
     return () => {
       clearTimeout(timer);
       setLong(false);

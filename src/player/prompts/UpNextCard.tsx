@@ -34,10 +34,10 @@ export function UpNextCard({ playback, upNext, counts, choosesSource, onPlay, on
   const colors = useThemeColors();
   const { hasCount, seconds, level, paused } = useEngineState(
     playback,
-    useShallow(({ time, duration, settledFrom, paused }) => {
+    useShallow(({ time, duration, endCountsFrom, paused }) => {
       const countdown = upNextCountdown({ ...upNext, position: time, duration });
       const hasCount =
-        counts && settledFrom <= duration - UP_NEXT_ADVANCE_BEFORE_END_S && !appearedTooLate(upNext, duration);
+        counts && endCountsFrom <= duration - UP_NEXT_ADVANCE_BEFORE_END_S && !appearedTooLate(upNext, duration);
       return {
         hasCount,
         seconds: hasCount && countdown.counting ? countdown.secondsLeft : null,

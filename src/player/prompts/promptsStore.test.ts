@@ -24,7 +24,7 @@ function episode(input: Partial<PromptInput> = {}) {
   });
   const usual = {
     duration: 2700,
-    settledFrom: 0,
+    endCountsFrom: 0,
     isLive: false,
     segments: [],
     skipIntro: false,
@@ -100,8 +100,8 @@ describe('the end', () => {
     ['an episode that may not go on by itself stays open', { autoNext: false }, []],
     ['the last episode closes', { next: undefined }, ['close at 2698.5']],
     ['but not in a party', { next: undefined, isInParty: true }, []],
-    ['nor when a seek has led there', { next: undefined, settledFrom: 2705 }, []],
-    ['which starts no next episode either', { settledFrom: 2705 }, []],
+    ['nor when a seek has led there', { next: undefined, endCountsFrom: 2705 }, []],
+    ['which starts no next episode either', { endCountsFrom: 2705 }, []],
     ['nor a live stream', { isLive: true }, []],
     ['nor a clip', { duration: 50 }, []],
     ['a short episode closes without a card', { duration: 61 }, ['close at 59.5']],
@@ -110,11 +110,11 @@ describe('the end', () => {
   });
 
   test.each([2691, 2699])('staying at the end after a seek to %i starts the next episode', (time) => {
-    const info = { settledFrom: time + 10 };
+    const info = { endCountsFrom: time + 10 };
     const { at, playFrom, done } = episode(info);
     playFrom(time);
     expect([at(2700).upNext !== null, done]).toEqual([true, []]);
-    info.settledFrom = 0;
+    info.endCountsFrom = 0;
     at(2700);
     expect(done).toEqual(['next at 2700']);
   });

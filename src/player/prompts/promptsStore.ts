@@ -28,7 +28,7 @@ export interface PromptInput {
   time: number;
   duration: number;
   /** After a seek, the player neither closes nor starts the next episode until the film has played up to here. */
-  settledFrom: number;
+  endCountsFrom: number;
   isLive: boolean;
   segments: SkipSegments;
   /** Skip intros and recaps automatically. */
@@ -97,7 +97,7 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       if (offered !== get().offered) set({ offered });
     }
 
-    function decideUpNext({ time, duration, settledFrom, segments, next, autoNext }: PromptInput) {
+    function decideUpNext({ time, duration, endCountsFrom, segments, next, autoNext }: PromptInput) {
       if (ending === 'dismissed' || duration < UP_NEXT_MIN_DURATION) return;
       const promptStart = upNextStartAfterScene(upNextPromptStart(segments, duration), segments);
       const fromOutro = findEndOutro(segments, duration) !== undefined;
@@ -109,10 +109,10 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       const video = shown?.video ?? next;
       if (!video) return;
       ending = 'offered';
-      const { shownAt, afterSeek } = shown ?? { shownAt: time - SEEK_SLACK, afterSeek: time < settledFrom };
+      const { shownAt, afterSeek } = shown ?? { shownAt: time - SEEK_SLACK, afterSeek: time < endCountsFrom };
       const upNext = { video, promptStart, fromOutro, shownAt, afterSeek };
       if (shown?.promptStart !== promptStart || shown.fromOutro !== fromOutro) set({ upNext });
-      if (!autoNext || time < settledFrom || appearedTooLate(upNext, duration)) return;
+      if (!autoNext || time < endCountsFrom || appearedTooLate(upNext, duration)) return;
       if (upNextCountdown({ ...upNext, position: time, duration }).advance) playNext();
     }
 
@@ -124,8 +124,8 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       actions.advance(upNext.video);
     }
 
-    function decideEnd({ time, duration, settledFrom, isInParty }: PromptInput) {
-      if (ending !== 'closes' || isInParty || time < settledFrom) return;
+    function decideEnd({ time, duration, endCountsFrom, isInParty }: PromptInput) {
+      if (ending !== 'closes' || isInParty || time < endCountsFrom) return;
       if (duration <= NATURAL_END_MIN_DURATION || time < duration - NATURAL_END_BEFORE) return;
       ending = 'left';
       actions.close();

@@ -40,13 +40,13 @@ export function usePrompts(inputs: PromptInputs) {
   useEffect(() => {
     const next = nextEpisode(episodes, Date.now());
     const update = () => {
-      const { time, duration, settledFrom, isLive, resuming } = playback.store.getState();
+      const { time, duration, endCountsFrom, isLive, resuming } = playback.store.getState();
       // While resuming, the film is still at its start. Skipping an intro there would lose the resume position.
       if (resuming) return;
       prompts.getState().update({
         time,
         duration,
-        settledFrom,
+        endCountsFrom,
         isLive,
         segments,
         skipIntro,
@@ -61,8 +61,8 @@ export function usePrompts(inputs: PromptInputs) {
     // Updates in a microtask, after the engine's own update, since the prompts may seek or close the screen.
     let isCurrent = true;
     const end = playback.store.subscribe((state, before) => {
-      // After a seek to the end, the position no longer changes, so the change of `settledFrom` triggers the update.
-      const hasSettled = state.settledFrom < before.settledFrom && !state.paused;
+      // After a seek to the end, the position no longer changes, so the change of `endCountsFrom` triggers the update.
+      const hasSettled = state.endCountsFrom < before.endCountsFrom && !state.paused;
       if (state.time === before.time && state.duration === before.duration && !hasSettled) return;
       queueMicrotask(() => isCurrent && update());
     });

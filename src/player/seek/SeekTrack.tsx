@@ -12,7 +12,7 @@ import { sliderKeys } from '#/ui/controls/sliderKeys';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { type Playback, reachOf } from '../playback';
+import { type Playback, seekableEnd } from '../playback';
 import { SeekScrubBubble } from './SeekScrubBubble';
 import { SceneNotches, SegmentSpans } from './SegmentMarks';
 import { fractionAtX, timeAtX } from './scrubMath';
@@ -37,16 +37,16 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
   const styles = useThemedStyles(themedStyles);
   const time = useEngineState(playback, (state) => state.time);
   const duration = useEngineState(playback, (state) => state.duration);
-  const reach = useEngineState(playback, reachOf);
+  const end = useEngineState(playback, seekableEnd);
   const bufferedTime = useEngineState(playback, (state) => state.bufferedTime);
   const [width, setWidth] = useState(0);
   // `x` is kept after the drag, for the bubble's fade-out.
   const [drag, setDrag] = useState<{ x: number; active: boolean } | null>(null);
   const stripLeft = useRef(0);
 
-  // While `reach` is unknown, every touch would seek to 0 and lose the resume position.
-  const takesInput = canSeek && reach > 0;
-  const placeOf = (seconds: number) => (reach > 0 ? clamp(seconds / reach, 0, 1) * width : 0);
+  // While `end` is unknown, every touch would seek to 0 and lose the resume position.
+  const takesInput = canSeek && end > 0;
+  const placeOf = (seconds: number) => (end > 0 ? clamp(seconds / end, 0, 1) * width : 0);
   const length = duration > 0 ? formatPlayerTime(duration) : '';
   const dragging = drag?.active ?? false;
   const head = drag?.active ? drag.x : placeOf(time);
@@ -70,11 +70,11 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
         aria-label={t('Position')}
         aria-disabled={!canSeek}
         aria-valuemin={0}
-        aria-valuemax={Math.floor(reach)}
+        aria-valuemax={Math.floor(end)}
         aria-valuenow={Math.floor(time)}
         aria-valuetext={length ? `${formatPlayerTime(time)} / ${length}` : formatPlayerTime(time)}
         onLayout={(event) => setWidth(event.nativeEvent.layout.width)}
-        onKeyDown={takesInput ? sliderKeys(time, { min: 0, max: reach, step: KEY_SECONDS }, onSeek) : undefined}
+        onKeyDown={takesInput ? sliderKeys(time, { min: 0, max: end, step: KEY_SECONDS }, onSeek) : undefined}
         onStartShouldSetResponder={() => takesInput}
         onResponderTerminationRequest={() => false}
         onResponderGrant={(event) => {
@@ -85,7 +85,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
         onResponderMove={follow}
         onResponderRelease={(event) => {
           endDrag();
-          onSeek(timeAtX(fingerX(event), width, reach));
+          onSeek(timeAtX(fingerX(event), width, end));
         }}
         onResponderTerminate={endDrag}
         style={[styles.strip, canSeek && styles.pointer, FOLLOWS_FINGER]}
@@ -104,7 +104,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
             <>
               <View style={[styles.thumb, { transform: [{ translateX: head - THUMB_SIZE / 2 }] }]} />
               <SeekScrubBubble
-                seconds={Math.floor(timeAtX(drag.x, width, reach))}
+                seconds={Math.floor(timeAtX(drag.x, width, end))}
                 x={drag.x}
                 trackWidth={width}
                 serverThumbAt={serverThumbAt}

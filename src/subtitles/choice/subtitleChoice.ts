@@ -31,7 +31,7 @@ function subtitleOffsetKey(selection: SubtitleSelection): string | null {
   return selection.kind === 'none' ? null : selection.kind;
 }
 
-export const offsetInForce = ({ offset, selection }: SubtitleChoice): number =>
+export const currentOffset = ({ offset, selection }: SubtitleChoice): number =>
   offsetForSelection(offset, subtitleOffsetKey(selection));
 
 export const withOffset = (choice: SubtitleChoice, value: number): SubtitleChoice => ({

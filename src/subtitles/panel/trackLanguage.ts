@@ -95,7 +95,7 @@ export function trackLanguage({ languageCode, language, title }: LanguageInfo): 
   return { key: `name:${code.toLowerCase()}`, name: getLanguageName(code), code: undefined };
 }
 
-export const collapsed = (text: string | null | undefined): string => (text ?? '').replace(/\s+/g, ' ').trim();
+export const collapseWhitespace = (text: string | null | undefined): string => (text ?? '').replace(/\s+/g, ' ').trim();
 
 /** Removes the language's name or code from the start or end of a title, with the punctuation around it. */
 export function titleWithoutLanguage(title: string, code: string | undefined): string {
@@ -109,7 +109,7 @@ export function titleWithoutLanguage(title: string, code: string | undefined): s
     const before = title.slice(0, words[at]!.from).trimEnd();
     const after = title.slice(words[at + form.words.length - 1]!.to).trimStart();
     const isBracketed = /[([]$/.test(before) && /^[)\]]/.test(after);
-    return collapsed(isBracketed ? `${before.slice(0, -1)} ${after.slice(1)}` : `${before} ${after}`)
+    return collapseWhitespace(isBracketed ? `${before.slice(0, -1)} ${after.slice(1)}` : `${before} ${after}`)
       .replace(/^[\s\-–—·•:|,/_.)\]]+/, '')
       .replace(/(?<![\s\-–—·•:|,/_.([])[\s\-–—·•:|,/_.([]+$/, '')
       .replace(/^[([]([^()[\]]*)[)\]]$/, '$1')

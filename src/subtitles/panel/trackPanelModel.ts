@@ -2,7 +2,7 @@ import { type Message, message, t } from '#/i18n/messages';
 import type { EmbeddedSubtitleKind } from '../choice/embeddedTrackKind';
 import { getLanguageName, subtitleLanguageMatches, subtitleLanguagePreferenceRank } from '../languages/languageLookup';
 import {
-  collapsed,
+  collapseWhitespace,
   isNoLanguage,
   type LanguageInfo,
   languageFromTitle,
@@ -68,7 +68,7 @@ function sortedBy<Item>(items: readonly Item[], numbersOf: (item: Item) => numbe
 }
 
 function rowText(name: string, code: string | undefined, title: Key): string {
-  const rest = titleWithoutLanguage(collapsed(title), code);
+  const rest = titleWithoutLanguage(collapseWhitespace(title), code);
   return rest && rest.toLowerCase() !== name.toLowerCase() ? `${name} · ${rest}` : name;
 }
 
@@ -85,17 +85,20 @@ function audioLanguage({ languageCode, title }: AudioPanelEntry): string | undef
 export function audioLine1(entry: AudioPanelEntry): string {
   const language = audioLanguage(entry);
   if (language) return rowText(getLanguageName(language), language, entry.title);
-  return collapsed(entry.title) || t('Track {n}', { n: String(entry.order + 1) });
+  return collapseWhitespace(entry.title) || t('Track {n}', { n: String(entry.order + 1) });
 }
 
 export function subtitleBadges(entry: SubtitlePanelEntry): SubtitleBadge[] {
   const badges: SubtitleBadge[] = [
-    { kind: 'source', text: entry.source === 'embedded' ? t('Embedded') : collapsed(entry.addonName) || t('Online') },
+    {
+      kind: 'source',
+      text: entry.source === 'embedded' ? t('Embedded') : collapseWhitespace(entry.addonName) || t('Online'),
+    },
     { kind: 'format', text: isImage(entry) ? t('Image') : '' },
     { kind: 'forced', text: entry.forced ? t('Forced') : '' },
     { kind: 'sdh', text: entry.hearingImpaired ? t('SDH') : '' },
     { kind: 'default', text: entry.default ? t('Default') : '' },
-    { kind: 'tag', text: collapsed(entry.tag) },
+    { kind: 'tag', text: collapseWhitespace(entry.tag) },
   ];
   return badges.filter(({ text }) => text);
 }

@@ -1,6 +1,6 @@
 import { shallow } from 'zustand/vanilla/shallow';
 import type { AudioChoice } from '../choice/audioChoice';
-import { isAutoPicked, offsetInForce, type SubtitleChoice } from '../choice/subtitleChoice';
+import { currentOffset, isAutoPicked, type SubtitleChoice } from '../choice/subtitleChoice';
 import { effectiveSubtitleOffset, subtitleTimingSupport } from '../timing/subtitleOffset';
 import type { TrackInput, TrackState } from '../trackTypes';
 
@@ -23,7 +23,7 @@ export function trackStateOf(input: TrackInput, audio: AudioChoice, choice: Subt
     engine: input.engine,
     isBitmap: track?.isBitmap,
   });
-  const subtitleOffset = offsetInForce(choice);
+  const subtitleOffset = currentOffset(choice);
   const appliedSubtitleOffset = effectiveSubtitleOffset(subtitleOffset, support);
   return {
     ...given,
@@ -48,7 +48,7 @@ export function trackStateOf(input: TrackInput, audio: AudioChoice, choice: Subt
 }
 
 /** The fields that differ. Equal values keep their identity, so that nothing renders again. */
-export const changedMembers = (before: TrackState, after: TrackState): Partial<TrackState> =>
+export const changedFields = (before: TrackState, after: TrackState): Partial<TrackState> =>
   Object.fromEntries(
     Object.entries(after).filter(([name, value]) => !shallow(value, before[name as keyof TrackState])),
   );
