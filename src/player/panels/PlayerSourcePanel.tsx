@@ -16,7 +16,7 @@ import { P2pConnectingOverlay } from '#/sources/p2p/P2pConnectingOverlay';
 import { useP2pPick } from '#/sources/p2p/useP2pPick';
 import { reportUnplayablePick } from '#/sources/playAttempts';
 import { type ScanEnd, scanEndMessage } from '#/sources/search/scanRules';
-import { hasNewAddon, isListOld, shownRowsOf } from '#/sources/search/sourceScan';
+import { hasNewAddon, isListStale, shownRowsOf } from '#/sources/search/sourceScan';
 import { useSourceScan } from '#/sources/search/useSourceScan';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { ExternalLink, TriangleAlert } from '#/ui/icons/icons';
@@ -74,7 +74,7 @@ export function PlayerSourcePanel({
 
   const searchIfDue = useEffectEvent(() => {
     const last = scan.store.getState();
-    const isOutdated = isListOld(last, Date.now()) || hasNewAddon(last);
+    const isOutdated = isListStale(last, Date.now()) || hasNewAddon(last);
     if (!last.queriedIds?.length || isOutdated || (last.end?.kind === 'offline' && !offline)) search();
   });
   const hasAddons = Boolean(state?.streamAddons.length);

@@ -4,7 +4,7 @@ import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { offersP2p } from '../p2p/p2pService';
 import { allTorrentOnly } from '../ranking/streamOrdering';
 import { scanEndMessage } from '../search/scanRules';
-import { hasNewAddon, isListOld } from '../search/sourceScan';
+import { hasNewAddon, isListStale } from '../search/sourceScan';
 import { failedBefore, searchKeyOf } from '../streamsRoute';
 import { type AutoPick, advanceRow, autoPick, expectsPick, type PickInput } from './autoPicks';
 
@@ -53,7 +53,7 @@ export function nextStep(input: ScreenInput, now: number): Step | null {
 
   const failed = failedBefore(params);
   if (params !== handledParams && !failed) return { kind: 'search', reason: 'reopen' };
-  if (isListOld(scan, now)) return { kind: 'search', reason: 'refresh' };
+  if (isListStale(scan, now)) return { kind: 'search', reason: 'refresh' };
   if (failed && failed !== input.handledAdvance) {
     return scan.scanning ? null : { kind: 'advance', failed, row: advanceRow(input, failed) };
   }

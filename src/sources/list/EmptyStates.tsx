@@ -53,13 +53,13 @@ export function ScanEndBlock({
   );
 }
 
-const LEFT_OUT: readonly unknown[] = ['OFFLINE', 'AUTH_REQUIRED', 'NO_TOKEN'];
+const UNSEARCHABLE: readonly unknown[] = ['OFFLINE', 'AUTH_REQUIRED', 'NO_TOKEN'];
 
 /** Whether the server couldn't be searched, because it is offline or signed out. */
-export const isLeftOut = ({ state }: LinkedServer): boolean => LEFT_OUT.includes(state);
+export const isUnsearchable = ({ state }: LinkedServer): boolean => UNSEARCHABLE.includes(state);
 
 /** Shown after a search without results, if a media server couldn't be searched. */
-export function ServerLeftOutState({
+export function UnsearchableServerState({
   server: { entry, state },
   onRetry,
 }: {

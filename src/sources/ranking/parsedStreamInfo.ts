@@ -21,7 +21,7 @@ import {
   releaseWords,
 } from '#/addons/streams/releaseTokens';
 import { type SourceCardText, sourceCardLines } from './sourceCardText';
-import { declaredBytes, oncePerStream } from './streamOrdering';
+import { declaredBytes, memoizeByStream } from './streamOrdering';
 
 export type ResolutionBadge = '4K' | '1080p' | '720p' | '480p';
 
@@ -70,7 +70,7 @@ function sizeText(bytes: number, text: string): string | null {
 }
 
 /** Cached by stream object, not by URL, since two add-ons may describe the same file differently. */
-export const getParsedStreamInfo = oncePerStream((stream): ParsedStreamInfo => {
+export const getParsedStreamInfo = memoizeByStream((stream): ParsedStreamInfo => {
   const [name, title, description] = [stream.name, stream.title, stream.description].map((text) =>
     releaseWords(text, stream),
   );

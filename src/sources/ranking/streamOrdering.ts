@@ -13,7 +13,7 @@ type Streams = readonly AddonStream[];
 /**
  * Caches the result of `read` for each stream. Streams never change, but the list is sorted again after every response.
  */
-export function oncePerStream<Value>(read: (stream: AddonStream) => Value): (stream: AddonStream) => Value {
+export function memoizeByStream<Value>(read: (stream: AddonStream) => Value): (stream: AddonStream) => Value {
   const cache = new WeakMap<AddonStream, Value>();
   return (stream) => {
     let value = cache.get(stream);
@@ -32,7 +32,7 @@ function fileSegment(address: string | undefined): string | undefined {
   return segment.trim() && !/^magnet:/i.test(segment) ? segment.replaceAll('|', ' ') : undefined;
 }
 
-export const rankFieldsForStream = oncePerStream<RankFields>((stream) => {
+export const rankFieldsForStream = memoizeByStream<RankFields>((stream) => {
   const { name, title, description, url, externalUrl, behaviorHints } = stream;
   const texts = [title, description, fileSegment(url), fileSegment(externalUrl)];
   return parseRankFields({
@@ -42,7 +42,7 @@ export const rankFieldsForStream = oncePerStream<RankFields>((stream) => {
   });
 });
 
-const foreignByLanguage = oncePerStream(() => new Map<string, boolean>());
+const foreignByLanguage = memoizeByStream(() => new Map<string, boolean>());
 
 function isForeign(stream: AddonStream, language: string | undefined): boolean {
   if (!language) return false;
@@ -67,7 +67,7 @@ export function rankStreams(streams: Streams, context = DEFAULT_RANK_CONTEXT): A
     .map(({ stream }) => stream);
 }
 
-const streamDedupeKey = oncePerStream(({ url, infoHash, fileIdx }) => {
+const streamDedupeKey = memoizeByStream(({ url, infoHash, fileIdx }) => {
   if (url) return url;
   return infoHash ? `magnet:${findInfoHash(infoHash) ?? infoHash.toLowerCase()}:${fileIdx ?? ''}` : null;
 });
@@ -109,7 +109,7 @@ export function declaredBytes({ size = 0, behaviorHints }: AddonStream): number 
   return size > 0 ? size : Math.max(0, (behaviorHints?.videoSize ?? 0) + (behaviorHints?.audioSize ?? 0));
 }
 
-const streamSizeMb = oncePerStream(
+const streamSizeMb = memoizeByStream(
   (stream) =>
     declaredBytes(stream) / MIB || parseSizeMb(joinTexts(stream.name, stream.title, stream.description)) || null,
 );

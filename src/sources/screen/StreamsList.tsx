@@ -16,7 +16,7 @@ import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { needsP2p } from '../autoPicks/nextStep';
-import { isLeftOut, ScanEndBlock, ServerLeftOutState } from '../list/EmptyStates';
+import { isUnsearchable, ScanEndBlock, UnsearchableServerState } from '../list/EmptyStates';
 import { SourceList } from '../list/SourceList';
 import { downloadFromList, downloadKeyOf, rowDownloadState } from '../opening/downloadFromList';
 import { wasNoSharers } from '../p2p/p2pService';
@@ -25,7 +25,7 @@ import { scanEndMessage } from '../search/scanRules';
 import { type SourceScan, shownRowsOf } from '../search/sourceScan';
 import { deadLinksOf } from '../streamsRoute';
 import { useShowNotice } from '../useShowNotice';
-import { type Streams, savedRow } from './streamsStore';
+import { downloadedRow, type Streams } from './streamsStore';
 
 interface StreamsListProps {
   streams: Streams;
@@ -65,7 +65,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const message = hasOnlyTorrents ? t('Nothing playable was found for this title.') : scanEndMessage(state.scan.end);
   const isOffline = state.scan.end?.kind === 'offline' && !hasOnlyTorrents;
   const title = isOffline ? t('No connection') : emptyResultTitle(message);
-  const leftOut = useMediaServers().activeServers.find(isLeftOut);
+  const leftOut = useMediaServers().activeServers.find(isUnsearchable);
   // When the device is offline, a missing server isn't mentioned, since none is reachable.
   const isServerMissed = leftOut !== undefined && !isOffline && !hasOnlyTorrents;
 
@@ -95,7 +95,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   };
   const playOffline = async () => {
     const saved = await downloads.getState().getExistingDownload(key);
-    if (saved?.filePath) return streams.choose(savedRow(saved.filePath));
+    if (saved?.filePath) return streams.choose(downloadedRow(saved.filePath));
     endPlayAttempt('offline_missing');
     showNotice({
       title: t('File missing'),
@@ -130,7 +130,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
           {pickNotice && <Notice text={pickNotice} />}
         </View>
       }
-      reason={isServerMissed ? <ServerLeftOutState server={leftOut} onRetry={streams.retry} /> : null}
+      reason={isServerMissed ? <UnsearchableServerState server={leftOut} onRetry={streams.retry} /> : null}
       emptyBlock={message ? <ScanEndBlock title={title} message={message} onRetry={streams.retry} /> : null}
     />
   );

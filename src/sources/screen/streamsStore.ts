@@ -77,7 +77,7 @@ interface Choice {
   failedSources?: FailedSources | undefined;
 }
 
-export const savedRow = (filePath: string): AddonStream => ({
+export const downloadedRow = (filePath: string): AddonStream => ({
   url: filePath,
   addonId: 'local',
   addonName: 'Downloaded',
@@ -174,7 +174,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     if (!isCurrent()) return;
     if (!url) return setState({ opening: null });
     setState({ pickStatus: 'made' });
-    await open({ row: savedRow(url), isAutomatic: true });
+    await open({ row: downloadedRow(url), isAutomatic: true });
   }
 
   function stopOpening(): void {

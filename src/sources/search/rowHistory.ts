@@ -35,7 +35,7 @@ const wordsOf = (row: AddonStream) =>
   JSON.stringify([row.addonId, row.name, fileLineOf(row), row.infoHash, row.fileIdx]);
 
 /** A row that is found again, by URL or else by its text, keeps its key and arrival time. */
-export function noteArrival(rows: readonly AddonStream[], earlier: readonly AddonStream[], now: number): void {
+export function recordArrivals(rows: readonly AddonStream[], earlier: readonly AddonStream[], now: number): void {
   const left = new Set(earlier);
   for (const nameOf of [addressOf, wordsOf]) {
     const byName = new Map<string | undefined, AddonStream[]>();

@@ -10,7 +10,7 @@ import type { ProfileSettings } from '#/core/settings/profileSettings';
 import type { Unsubscribe } from '#/platform/subscription';
 import { bingeGroupFor } from '../bingeGroups';
 import { orderStreams } from '../ranking/streamOrdering';
-import { noteArrival } from './rowHistory';
+import { recordArrivals } from './rowHistory';
 import {
   type AddonFailure,
   type AddonOutcomes,
@@ -21,7 +21,7 @@ import {
 } from './scanRules';
 
 /** An older list is loaded again, since many links expire after an hour, but must last until the end of the film. */
-const LIST_LIFE_MS = 15 * 60_000;
+const LIST_MAX_AGE_MS = 15 * 60_000;
 
 interface ScanProgress {
   /** True initially, before the first request. */
@@ -52,8 +52,8 @@ export const activeFilter = ({ loadStates, chosenAddonId }: ScanState): string |
   loadStates.find(({ id, state }) => id === chosenAddonId && state === 'ready')?.id ?? null;
 
 /** Whether the list must be refreshed before a source is chosen from it. */
-export const isListOld = ({ startedAt }: Pick<ScanState, 'startedAt'>, now: number): boolean =>
-  startedAt !== null && now - startedAt > LIST_LIFE_MS;
+export const isListStale = ({ startedAt }: Pick<ScanState, 'startedAt'>, now: number): boolean =>
+  startedAt !== null && now - startedAt > LIST_MAX_AGE_MS;
 
 /** Whether there is an add-on that the last search didn't include. */
 export const hasNewAddon = ({ queriedIds, streamAddons }: ScanState): boolean =>
@@ -142,7 +142,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
       (streams) => {
         const rows = streams.map((stream) => ({ ...stream, foundFor }));
         arrived = arrived.concat(rows);
-        noteArrival(rows, getState().previousRows, Date.now());
+        recordArrivals(rows, getState().previousRows, Date.now());
       },
       (_name, word, manifestId) => failures.push({ word, manifestId }),
       (addonId, outcome) => {
