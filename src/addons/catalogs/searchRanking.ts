@@ -76,8 +76,8 @@ export function rankSearchResults(
       const title = normalizeTitle(item.name ?? '');
       const tier = wanted ? tierOf(wanted, title) : 0;
       const isUnmatched = tier === 5 && !(findsTranslations && hasLatin(title));
-      const isUnsearchable = !item.id || (isUnmatched && dropUnmatched[listIndex]);
-      return isUnsearchable ? [] : [{ item, title, tier, position, listIndex }];
+      const isLeftOut = !item.id || (isUnmatched && dropUnmatched[listIndex]);
+      return isLeftOut ? [] : [{ item, title, tier, position, listIndex }];
     }),
   );
   hits.sort((a, b) => a.tier - b.tier || a.position - b.position || a.listIndex - b.listIndex);

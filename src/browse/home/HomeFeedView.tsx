@@ -15,7 +15,7 @@ import { FestiveScope } from '#/ui/winter/FestiveScope';
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
 import { ContinueMenu } from './continue/ContinueMenu';
 import { useSharedContinueFeed } from './continue/useContinueFeed';
-import { ContinueRow, RowPlace, TitleRow } from './HomeRows';
+import { ContinueRow, EnteringRow, TitleRow } from './HomeRows';
 import { HomeWithoutTitles, WithoutAddonRows } from './HomeStates';
 import type { HomeListEntry } from './homeFeed';
 import type { HomeFeed } from './useHomeData';
@@ -87,7 +87,7 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
             ListEmptyComponent={hero ? null : <HomeWithoutTitles />}
             ListFooterComponent={feed.hasAddonTitles ? null : <WithoutAddonRows feed={feed} />}
             renderItem={({ item, index }: { item: HomeListEntry; index: number }) => (
-              <RowPlace id={keyOf(item)} index={index} seen={seen} width={rowWidth}>
+              <EnteringRow id={keyOf(item)} index={index} seen={seen} width={rowWidth}>
                 {typeof item === 'string' ? (
                   <ContinueRow />
                 ) : item.continueItems ? (
@@ -95,7 +95,7 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
                 ) : (
                   <TitleRow row={item} onEndReached={() => feed.onRowEndReached(item.id)} />
                 )}
-              </RowPlace>
+              </EnteringRow>
             )}
           />
         </PullToRefresh>

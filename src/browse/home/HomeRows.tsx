@@ -47,7 +47,7 @@ export function TitleRow({ row, onEndReached }: { row: HomeRow; onEndReached: ()
 
 const LAST_ANIMATED_INDEX = 5;
 
-interface RowPlaceProps {
+interface EnteringRowProps {
   id: string;
   index: number;
   /** Ids of rows that have appeared. Scrolling unmounts rows, and they return without an animation. */
@@ -57,7 +57,7 @@ interface RowPlaceProps {
 }
 
 /** Animates the first rows in, one after another. */
-export function RowPlace({ id, index, seen, width, children }: RowPlaceProps) {
+export function EnteringRow({ id, index, seen, width, children }: EnteringRowProps) {
   const [enters] = useState(() => index <= LAST_ANIMATED_INDEX && !seen.has(id));
   useEffect(() => void seen.add(id), [id, seen]);
   const style = [styles.place, { maxWidth: width }];

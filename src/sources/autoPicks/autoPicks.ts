@@ -60,7 +60,7 @@ function rowsOfTorrent({ scan }: PickInput, infoHash: string): AddonStream[] {
   return scan.streamRows.filter((row) => streamInfoHash(row) === hash);
 }
 
-function downloadedRow(input: PickInput): AddonStream | undefined {
+function savedRow(input: PickInput): AddonStream | undefined {
   const { params, settings, scan, p2p } = input;
   const { torrentInfoHash, torrentFileIdx, torrentTitle, launch } = params;
   const rows = scan.streamRows;
@@ -88,7 +88,7 @@ function savedSourcePick(input: PickInput): AutoPick | null {
     (option) => params.torrentTitle && releaseTitleOf(option) === params.torrentTitle,
   );
   if (scan.streamRows.length === 0 && !onServer) return null;
-  const row = onServer ?? downloadedRow(input);
+  const row = onServer ?? savedRow(input);
   if (row) return { kind: 'open', row, byViewer: !failedJustNow(params)?.wasPickedByApp };
   if (scan.scanning || !serverSearchDone) return null;
   const isOff = offersP2p(p2p) && params.torrentInfoHash && rowsOfTorrent(input, params.torrentInfoHash).length > 0;

@@ -65,9 +65,9 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const message = hasOnlyTorrents ? t('Nothing playable was found for this title.') : scanEndMessage(state.scan.end);
   const isOffline = state.scan.end?.kind === 'offline' && !hasOnlyTorrents;
   const title = isOffline ? t('No connection') : emptyResultTitle(message);
-  const leftOut = useMediaServers().activeServers.find(isUnsearchable);
+  const unsearchable = useMediaServers().activeServers.find(isUnsearchable);
   // When the device is offline, a missing server isn't mentioned, since none is reachable.
-  const isServerMissed = leftOut !== undefined && !isOffline && !hasOnlyTorrents;
+  const isServerMissed = unsearchable !== undefined && !isOffline && !hasOnlyTorrents;
 
   const pickNotice = deadLinks
     ? t('This link no longer works. Pick another source.')
@@ -130,7 +130,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
           {pickNotice && <Notice text={pickNotice} />}
         </View>
       }
-      reason={isServerMissed ? <UnsearchableServerState server={leftOut} onRetry={streams.retry} /> : null}
+      reason={isServerMissed ? <UnsearchableServerState server={unsearchable} onRetry={streams.retry} /> : null}
       emptyBlock={message ? <ScanEndBlock title={title} message={message} onRetry={streams.retry} /> : null}
     />
   );

@@ -5,7 +5,7 @@ import { FitLabel } from '#/ui/text/FitLabel';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useDetailsLayout } from '../../detailsLayout';
-import { actionShapes } from './pageShapes';
+import { actionStyles } from './pageStyles';
 
 interface ActionPillProps {
   icon: Icon;
@@ -29,7 +29,7 @@ export function ActionPill({ icon: PillIcon, text, label, isOn = false, disabled
       haptic="selection"
       disabled={disabled}
       onPress={onPress}
-      style={[actionShapes(hasFreeLine).pill, styles.pill, isOn && styles.on, disabled && styles.disabled]}
+      style={[actionStyles(hasFreeLine).pill, styles.pill, isOn && styles.on, disabled && styles.disabled]}
     >
       <PillIcon size={17} color={color} />
       <FitLabel style={[styles.text, { color }]}>{text}</FitLabel>

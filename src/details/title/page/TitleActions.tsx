@@ -17,7 +17,7 @@ import { libraryEntryOf } from '../titleInfo';
 import { playLaunch, premiereOf, resumeTargetOf, type ShownTitle } from '../titleLaunch';
 import { ActionPill } from './ActionPill';
 import { PartyButton } from './PartyButton';
-import { actionShapes } from './pageShapes';
+import { actionStyles } from './pageStyles';
 import { TitleMenu } from './TitleMenu';
 
 /** With a longer Play label or in a narrower window, the pills don't fit beside the Play button. */
@@ -33,7 +33,7 @@ export function TitleActions({ title }: { title: ShownTitle }) {
   const library = useLibraryStore();
   const saved = useLibrary((state) => state.library.find(({ imdbId }) => imdbId === trackingId));
   const [isMenuOpen, setMenuOpen] = useState(false);
-  const shapes = actionShapes(hasFreeLine);
+  const shared = actionStyles(hasFreeLine);
   const target = resumeTargetOf(title);
   const launch = playLaunch(title, target);
   const playLabel = launch
@@ -60,7 +60,7 @@ export function TitleActions({ title }: { title: ShownTitle }) {
   };
 
   return (
-    <View style={shapes.row}>
+    <View style={shared.row}>
       <NimboPressable
         role="button"
         aria-label={playLabel}
@@ -68,7 +68,7 @@ export function TitleActions({ title }: { title: ShownTitle }) {
         haptic="light"
         disabled={!launch}
         onPress={play}
-        style={[shapes.play, styles.button, styles.play, takesWholeLine && styles.wholeLine, !launch && styles.notOut]}
+        style={[shared.play, styles.button, styles.play, takesWholeLine && styles.wholeLine, !launch && styles.notOut]}
       >
         {launch && <Play size={16} color={textDark} />}
         <Text numberOfLines={1} style={styles.playText}>
@@ -90,7 +90,7 @@ export function TitleActions({ title }: { title: ShownTitle }) {
         role="button"
         aria-label={t('More title actions')}
         onPress={() => setMenuOpen(true)}
-        style={[shapes.menu, styles.button]}
+        style={[shared.menu, styles.button]}
       >
         <MoreHorizontal size={20} color={text} />
       </NimboPressable>

@@ -10,7 +10,7 @@ import { SKELETON_COLOR } from '#/ui/motion/skeletons';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { LOGO_HEIGHT, useDetailsLayout } from '../../detailsLayout';
 import type { HeroImages } from '../useHeroImages';
-import { pageShapes } from './pageShapes';
+import { pageStyles } from './pageStyles';
 
 const TOP_BAR = 60;
 /** A name with more letters is smaller. It is never cut, since the page shows it nowhere else. */
@@ -55,7 +55,7 @@ export function TitleHero({ name, images: { picture, logo }, scroller }: TitleHe
         role="heading"
         aria-level={1}
         aria-label={name}
-        style={pageShapes.name}
+        style={pageStyles.name}
       >
         {logo ? (
           <HeroLogo key={logo} uri={logo} title={name} width={logoWidth} imageStyle={styles.logo} fallback={written} />

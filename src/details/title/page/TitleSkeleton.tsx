@@ -6,23 +6,23 @@ import { NimboSkeleton } from '#/ui/motion/skeletons';
 import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { LOGO_HEIGHT, useDetailsLayout } from '../../detailsLayout';
-import { actionShapes, pageShapes } from './pageShapes';
+import { actionStyles, pageStyles } from './pageStyles';
 
 /** Has the same sizes as the loaded page, so that nothing moves. */
 export function TitleSkeleton({ type }: { type: string }) {
   const { darkBackground } = useThemeColors();
   const { hasFreeLine, edge, heroHeight, logoWidth } = useDetailsLayout();
-  const actions = actionShapes(hasFreeLine);
+  const actions = actionStyles(hasFreeLine);
   const pill = isMovieOrSeriesType(type) && <NimboSkeleton borderRadius={radius.full} style={actions.pill} />;
   return (
     <View role="progressbar" aria-label={t('Loading')}>
       <LoadingHeroBase height={heroHeight} background={darkBackground}>
-        <View style={pageShapes.name}>
+        <View style={pageStyles.name}>
           <NimboSkeleton width={logoWidth} height={LOGO_HEIGHT} />
         </View>
       </LoadingHeroBase>
-      <View style={[pageShapes.top, { paddingHorizontal: edge }]}>
-        <View style={pageShapes.pills}>
+      <View style={[pageStyles.top, { paddingHorizontal: edge }]}>
+        <View style={pageStyles.pills}>
           {[52, 64, 44].map((width) => (
             <NimboSkeleton key={width} width={width} height={24} />
           ))}

@@ -14,7 +14,7 @@ import { trackingUnavailableReason } from '../../trackingId';
 import { creditsOf, infoPills } from '../titleInfo';
 import type { ShownTitle } from '../titleLaunch';
 import type { TitleState } from '../titleStore';
-import { pageShapes } from './pageShapes';
+import { pageStyles } from './pageStyles';
 import { TitleActions } from './TitleActions';
 
 interface TitleSummaryProps {
@@ -35,8 +35,8 @@ export function TitleSummary({ title, state, topExtra, todayYmd }: TitleSummaryP
   const emphasised = (words: ReactNode) => <Text style={styles.names}>{words}</Text>;
 
   return (
-    <View style={[pageShapes.top, { paddingHorizontal: edge }]}>
-      <NimboIn index={0} style={pageShapes.pills}>
+    <View style={[pageStyles.top, { paddingHorizontal: edge }]}>
+      <NimboIn index={0} style={pageStyles.pills}>
         <RatingCluster
           imdb={meta.imdbRating}
           tmdb={state.enrich?.tmdb?.value}

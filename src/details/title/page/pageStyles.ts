@@ -4,7 +4,7 @@ import { StyleSheet } from 'react-native';
 
 const ACTION_HEIGHT = 46;
 
-export const pageShapes = StyleSheet.create({
+export const pageStyles = StyleSheet.create({
   name: { position: 'absolute', start: 20, end: 20, bottom: 24, alignItems: 'center' },
   top: { gap: 18 },
   pills: {
@@ -34,4 +34,4 @@ const freeLine = StyleSheet.create({
   menu,
 });
 
-export const actionShapes = (hasFreeLine: boolean) => (hasFreeLine ? freeLine : sharedLine);
+export const actionStyles = (hasFreeLine: boolean) => (hasFreeLine ? freeLine : sharedLine);
