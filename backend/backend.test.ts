@@ -98,7 +98,7 @@ test("no route shows or changes another account's data", async () => {
   expect((await owner.ask('GET', '/profiles')).profiles[0].name).toBe('Hidden name');
 });
 
-test('each refusal names its reason', async () => {
+test('each error response names its reason', async () => {
   const main = await client.createAccount({ confirmed: false });
   const kid = await main.another();
   const { profile } = await main.ask('POST', '/profiles', { name: 'Kid', isKid: true });

@@ -16,8 +16,8 @@ import { friendRoutes } from './friends/friendRoutes';
 import { createFriends } from './friends/friends';
 import { createAdmission } from './http/admission';
 import { createCallerAddress, createReachedAddress } from './http/callerAddress';
+import { HttpError, httpError } from './http/httpError';
 import { packed } from './http/packed';
-import { Refusal, refusal } from './http/refusal';
 import { createRequireAccount } from './http/signedIn';
 import { insightsRoutes } from './insights/insightsRoutes';
 import { createViewings } from './insights/viewings';
@@ -145,7 +145,7 @@ export function createBackend({
     context.header('x-dns-prefetch-control', 'off');
     await store.keep(next).catch((error) => {
       console.error('The accounts cannot be written:', error);
-      throw refusal(507, 'theServerCouldNotSaveThis');
+      throw httpError(507, 'theServerCouldNotSaveThis');
     });
   });
   if (testControls) app.use(testControls.middleware);
@@ -195,11 +195,11 @@ export function createBackend({
   app.route('/', appInfoRoutes(testControls?.appInfo ?? (() => ({ ...plainInfo, season: seasonAt(clock.now()) }))));
   if (testControls) app.route('/test', testControls.routes({ feedback, accounts, sessions, sockets }));
 
-  const respondRefusal = ({ body, status, headers }: Refusal) => Response.json(body, { status, headers });
-  app.notFound(() => respondRefusal(refusal(404, 'notFound')));
+  const respondWithError = ({ body, status, headers }: HttpError) => Response.json(body, { status, headers });
+  app.notFound(() => respondWithError(httpError(404, 'notFound')));
   app.onError((error, context) => {
-    if (!(error instanceof Refusal)) console.error(`${context.req.method} ${context.req.path}:`, error);
-    const { body, status, headers } = error instanceof Refusal ? error : refusal(500, 'internalServerError');
+    if (!(error instanceof HttpError)) console.error(`${context.req.method} ${context.req.path}:`, error);
+    const { body, status, headers } = error instanceof HttpError ? error : httpError(500, 'internalServerError');
     return context.json(body, status, headers);
   });
 

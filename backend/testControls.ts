@@ -7,7 +7,7 @@ import { type AppInfo, plainInfo } from './appInfo';
 import type { Clock } from './clock';
 import { Decision, type Reports } from './feedback/reports';
 import { AnyObject, readBody, Text } from './http/body';
-import { invalid } from './http/refusal';
+import { invalid } from './http/httpError';
 import { respond } from './http/respond';
 import type { LiveSockets } from './sync/liveSockets';
 import type { TelemetryReport } from './telemetry';

@@ -4,7 +4,7 @@ import { MAX_PROFILE_NAME_LENGTH } from '../../src/account/profileLimits';
 import type { Clock } from '../clock';
 import { readBody, Text } from '../http/body';
 import { type CallerAddress, THIS_COMPUTER } from '../http/callerAddress';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
@@ -73,7 +73,7 @@ export function authRoutes(services: AccountServices) {
 
   routes.post('/refresh', async (context) => {
     const token = (await readBody(context, WithRefreshToken)).refreshToken;
-    if (!token) throw refusal(400, 'invalidRefreshToken');
+    if (!token) throw httpError(400, 'invalidRefreshToken');
     return respond(context, { tokens: await sessions.refresh(token) });
   });
 
@@ -108,10 +108,10 @@ export function authRoutes(services: AccountServices) {
     const { accountId } = context.var.caller;
     const { password, confirmation } = await readBody(context, v.object({ password: Text, confirmation: Text }));
     if (confirmation !== 'DELETE') {
-      throw refusal(400, 'typeDeleteToConfirmYouReally', { code: 'CONFIRMATION_REQUIRED' });
+      throw httpError(400, 'typeDeleteToConfirmYouReally', { code: 'CONFIRMATION_REQUIRED' });
     }
-    if (!password) throw refusal(400, 'passwordIsRequiredToDeleteYour');
-    if (!(await accounts.isPassword(accountId, password))) throw refusal(403, 'incorrectPassword');
+    if (!password) throw httpError(400, 'passwordIsRequiredToDeleteYour');
+    if (!(await accounts.isPassword(accountId, password))) throw httpError(403, 'incorrectPassword');
     remove(accountId);
     return respond(context);
   });

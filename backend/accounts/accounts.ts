@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Clock } from '../clock';
 import { THIS_COMPUTER } from '../http/callerAddress';
-import { invalid, refusal } from '../http/refusal';
+import { httpError, invalid } from '../http/httpError';
 import { createBrake, createThrottle } from '../http/throttle';
 import type { Store } from '../store/store';
 import { isSecret, type KeptSecret, keepSecret } from './secrets';
@@ -64,7 +64,7 @@ export function createAccounts(store: Store, clock: Clock) {
   const guessKey = (email: string, from: string) => `${from} ${email.trim().toLowerCase()}`;
   const get = (accountId: string) => {
     const account = accounts.get('everyone', accountId);
-    if (!account) throw refusal(401, 'sessionRevoked');
+    if (!account) throw httpError(401, 'sessionRevoked');
     return account;
   };
   /** Also false if the account's password was changed during the slow hashing. */
@@ -91,8 +91,8 @@ export function createAccounts(store: Store, clock: Clock) {
       checkPassword(password);
       const kept = await keepSecret(password);
       // Checked after hashing, since another user may have taken the name in the meantime.
-      if (byEmail(email)) throw refusal(409, 'emailAlreadyRegistered');
-      if (byUsername(username)) throw refusal(409, 'usernameAlreadyTaken');
+      if (byEmail(email)) throw httpError(409, 'emailAlreadyRegistered');
+      if (byUsername(username)) throw httpError(409, 'usernameAlreadyTaken');
       const account: Account = {
         id: randomUUID(),
         email,
@@ -109,14 +109,14 @@ export function createAccounts(store: Store, clock: Clock) {
     /** `from` is the caller's network address. `signal` aborts when the caller disconnects. */
     async signIn(email: string, password: string, from: string, signal: AbortSignal): Promise<Account> {
       const isPossible = email.trim().length <= MAX_EMAIL_LENGTH && password.length <= MAX_PASSWORD_LENGTH;
-      if (!isPossible) throw refusal(401, 'invalidEmailOrPassword');
+      if (!isPossible) throw httpError(401, 'invalidEmailOrPassword');
       if (from !== THIS_COMPUTER) signIns.take(from);
       const account = byEmail(email);
       const isRightPassword = await guesses.guess(guessKey(email, from), async () => {
         await slowDown(guessKey(email, 'anywhere'));
         return isPasswordOf(account, password, signal);
       });
-      if (!account || !isRightPassword) throw refusal(401, 'invalidEmailOrPassword');
+      if (!account || !isRightPassword) throw httpError(401, 'invalidEmailOrPassword');
       return get(account.id);
     },
 

@@ -1,5 +1,5 @@
 import { hasUsualSize } from '../http/body';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import type { RequireAccount } from '../http/signedIn';
 import type { Profiles } from '../profiles/profiles';
 import type { Store } from '../store/store';
@@ -51,12 +51,12 @@ export function createAllowance(store: Store, accounts: Accounts, profiles: Prof
             const isSmall = hasUsualSize(context);
             const forRemovals = method === 'DELETE' ? FOR_REMOVALS : 0;
             const most = OF_ONE_ACCOUNT + (forRemovals || (isSmall ? FOR_SMALL_CHANGES : 0));
-            if (sizeOf(accountId) > most) throw refusal(507, 'thisAccountIsFullRemoveSomething');
+            if (sizeOf(accountId) > most) throw httpError(507, 'thisAccountIsFullRemoveSomething');
             if (!accounts.get(accountId).emailVerified) {
               // Bodies are read into memory, so many large requests that never end would fill it.
-              if (!isSmall) throw refusal(413, 'requestBodyTooLarge');
+              if (!isSmall) throw httpError(413, 'requestBodyTooLarge');
               if (sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + forRemovals)
-                throw refusal(507, 'theServerCouldNotSaveThis');
+                throw httpError(507, 'theServerCouldNotSaveThis');
             }
           }
           await next();

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
 import type { Clock } from '../clock';
 import { randomCode } from '../friends/friendCodes';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import type { Store } from '../store/store';
 
 interface EmailCode {
@@ -44,7 +44,7 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
       const wait = last ? Math.ceil((last.sentAt + BETWEEN_CODES_MS - clock.now()) / 1000) : 0;
       if (wait > 0) {
         const more = { code: 'VERIFICATION_RESEND_COOLDOWN', retryAfterSeconds: wait };
-        throw refusal(429, 'pleaseWaitBeforeRequestingAnotherCode', more, { 'Retry-After': String(wait) });
+        throw httpError(429, 'pleaseWaitBeforeRequestingAnotherCode', more, { 'Retry-After': String(wait) });
       }
       send(accountId, to);
       return BETWEEN_CODES_MS / 1000;
@@ -53,13 +53,13 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
     /** Throws if the code is wrong or expired. After five wrong tries, only a new code works. */
     use(accountId: string, code: string) {
       const sent = codes.get(accountId, 'email');
-      if (!/^\d{6}$/.test(code)) throw refusal(400, 'aValid6DigitCodeIs');
+      if (!/^\d{6}$/.test(code)) throw httpError(400, 'aValid6DigitCodeIs');
       if (!sent || sent.triesLeft === 0 || isOld(sent.sentAt)) {
-        throw refusal(400, 'invalidOrExpiredVerificationCode');
+        throw httpError(400, 'invalidOrExpiredVerificationCode');
       }
       if (sent.code !== code) {
         codes.set(accountId, 'email', { ...sent, triesLeft: sent.triesLeft - 1 });
-        throw refusal(400, 'invalidOrExpiredVerificationCode');
+        throw httpError(400, 'invalidOrExpiredVerificationCode');
       }
       codes.delete(accountId, 'email');
     },
@@ -78,7 +78,7 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
       // Users may type the code in lower case and in groups.
       const code = typed.toUpperCase().replace(/[\s-]/g, '');
       const sentAt = passwordCodes.get(accountId, code);
-      if (sentAt === undefined || isOld(sentAt)) throw refusal(400, 'invalidOrExpiredVerificationCode');
+      if (sentAt === undefined || isOld(sentAt)) throw httpError(400, 'invalidOrExpiredVerificationCode');
       for (const sent of [...passwordCodes.of(accountId).keys()]) passwordCodes.delete(accountId, sent);
     },
   };

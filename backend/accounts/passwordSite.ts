@@ -4,7 +4,7 @@ import * as v from 'valibot';
 import type { Clock } from '../clock';
 import { readForm, Text } from '../http/body';
 import type { CallerAddress } from '../http/callerAddress';
-import { Refusal } from '../http/refusal';
+import { HttpError } from '../http/httpError';
 import { createThrottle } from '../http/throttle';
 import { webPage } from '../http/webPage';
 import type { Account, Accounts } from './accounts';
@@ -86,7 +86,7 @@ export function passwordSite({ clock, accounts, emailCodes, sessions, emptyAccou
     try {
       codesSent.take(`${addressOf(context)} ${email.toLowerCase()}`);
     } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
+      if (!(error instanceof HttpError)) throw error;
       return context.html(askForCode(email, error.message), error.status, error.headers);
     }
     const account = accounts.byEmail(email);
@@ -106,7 +106,7 @@ export function passwordSite({ clock, accounts, emailCodes, sessions, emptyAccou
         if (account) changes.set(account.id, { code, done: change(account, password, from) });
       }
     } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
+      if (!(error instanceof HttpError)) throw error;
       return context.html(askForCode(email, error.message), error.status === 429 ? 429 : 400, error.headers);
     }
     await changes.get(account?.id ?? '')?.done;

@@ -1,6 +1,6 @@
 import { createHash, randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
-import { Refusal } from '../http/refusal';
+import { HttpError } from '../http/httpError';
 
 /** A stored password or PIN, as a slow hash with a random salt. */
 export interface KeptSecret {
@@ -18,7 +18,7 @@ async function derive(secret: string, salt: string, signal?: AbortSignal): Promi
   if (atWork === MAX_CONCURRENT) await new Promise<void>((begin) => waiting.push(begin));
   else atWork += 1;
   try {
-    if (signal?.aborted) throw new Refusal(408, {});
+    if (signal?.aborted) throw new HttpError(408, {});
     return await promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)(
       secret.normalize('NFKC'),
       Buffer.from(salt, 'base64'),

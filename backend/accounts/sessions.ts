@@ -1,7 +1,7 @@
 import { createHmac, randomUUID } from 'node:crypto';
 import { sign as signToken, verify as verifyToken } from 'hono/jwt';
 import type { Clock } from '../clock';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import type { Store } from '../store/store';
 import type { Accounts } from './accounts';
 import { fingerprint, randomToken } from './secrets';
@@ -120,8 +120,8 @@ export function createSessions(
     async refresh(token: string): Promise<Tokens> {
       const { ref, session, secret, hash } = readRefreshToken(token);
       // A device that missed the response to its account's deletion learns of it from this error.
-      if (!accounts.exists(ref.accountId)) throw refusal(401, 'userNotFound');
-      if (!session) throw refusal(401, 'invalidOrExpiredRefreshToken');
+      if (!accounts.exists(ref.accountId)) throw httpError(401, 'userNotFound');
+      if (!session) throw httpError(401, 'invalidOrExpiredRefreshToken');
       const age = clock.now() - session.refreshedAt;
       const goodUntil = session.goodUntil ?? session.refreshedAt + UNUSED_LIFE_MS;
       const successor = successorOf(ref, secret);
@@ -130,7 +130,7 @@ export function createSessions(
       }
       if (hash !== session.refresh || clock.now() > goodUntil) {
         end(ref);
-        throw refusal(401, hash === session.refresh ? 'invalidOrExpiredRefreshToken' : 'refreshTokenReuseDetected');
+        throw httpError(401, hash === session.refresh ? 'invalidOrExpiredRefreshToken' : 'refreshTokenReuseDetected');
       }
       const generation = session.generation + 1;
       const exchange = async () =>
@@ -155,12 +155,12 @@ export function createSessions(
     async check(token: string): Promise<SessionRef> {
       // The token's times are checked below, by the backend's clock.
       const payload = await verifyToken(token, key(), { alg: 'HS256', exp: false, iat: false }).catch(() => {
-        throw refusal(401, 'invalidToken');
+        throw httpError(401, 'invalidToken');
       });
       const claims = payload as Claims;
-      if (claims.exp * 1000 <= clock.now()) throw refusal(401, 'tokenHasExpired');
+      if (claims.exp * 1000 <= clock.now()) throw httpError(401, 'tokenHasExpired');
       const session = sessions.get(claims.sub, claims.sid);
-      if (!session) throw refusal(401, 'sessionRevoked');
+      if (!session) throw httpError(401, 'sessionRevoked');
       if (!session.arrived && claims.gen === session.generation) {
         store.unkept(() => sessions.set(claims.sub, claims.sid, { ...session, arrived: true }));
       }
@@ -168,7 +168,7 @@ export function createSessions(
     },
 
     requireOpen({ accountId, sessionId }: SessionRef): void {
-      if (!sessions.get(accountId, sessionId)) throw refusal(401, 'sessionRevoked');
+      if (!sessions.get(accountId, sessionId)) throw httpError(401, 'sessionRevoked');
     },
 
     endByToken(token: string) {

@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 
 export type Pictures = ReturnType<typeof createPictures>;
 
@@ -16,7 +16,7 @@ export function createPictures(folder: string | undefined) {
       } catch (error) {
         rmSync(path, { force: true });
         console.error('A picture cannot be written:', error);
-        throw refusal(507, 'theServerCouldNotSaveThis');
+        throw httpError(507, 'theServerCouldNotSaveThis');
       }
     },
     remove(name: string): void {

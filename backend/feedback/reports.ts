@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import * as v from 'valibot';
 import { fingerprint, randomToken } from '../accounts/secrets';
 import type { Clock } from '../clock';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import type { Store } from '../store/store';
 import type { Pictures } from './pictures';
 
@@ -173,7 +173,7 @@ export function createReports(store: Store, clock: Clock, pictures: Pictures) {
     },
     decide(id: string, decision: v.InferOutput<typeof Decision>): void {
       const report = reports.get(EVERYONE, id);
-      if (!report) throw refusal(404, 'notFound');
+      if (!report) throw httpError(404, 'notFound');
       reports.set(EVERYONE, id, { ...report, ...decision });
     },
 
@@ -195,7 +195,7 @@ export function createReports(store: Store, clock: Clock, pictures: Pictures) {
     },
     /** 0 removes the vote. */
     vote(id: string, accountId: string, value: 1 | -1 | 0) {
-      if (!reports.get(EVERYONE, id)?.isOnBoard) throw refusal(404, 'notFound');
+      if (!reports.get(EVERYONE, id)?.isOnBoard) throw httpError(404, 'notFound');
       if (value === 0) votes.delete(id, accountId);
       else votes.set(id, accountId, value);
       return countsOf(id, accountId);

@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import type { Accounts } from '../accounts/accounts';
 import { type Clock, isoTime } from '../clock';
 import { readBody, Text } from '../http/body';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
@@ -29,8 +29,8 @@ export function friendRoutes({ clock, accounts, friends, isFindableByName, requi
       return id && (id === by || isFindableByName(id)) ? id : undefined;
     }
     const code = friendCode.toUpperCase().replace(/[\s-]/g, '');
-    if (!/^[A-Z0-9]{8}$/.test(code)) throw refusal(400, 'enterTheFriendS8Character');
-    if (/[01IO]/.test(code)) throw refusal(400, 'friendCodesNeverUse01');
+    if (!/^[A-Z0-9]{8}$/.test(code)) throw httpError(400, 'enterTheFriendS8Character');
+    if (/[01IO]/.test(code)) throw httpError(400, 'friendCodesNeverUse01');
     return friends.codes.ownerOf(code);
   }
 
@@ -76,7 +76,7 @@ export function friendRoutes({ clock, accounts, friends, isFindableByName, requi
     const body = await readBody(context, NewRequest);
     requests.take(accountId);
     const other = addressee(body, accountId);
-    if (!other) throw refusal(404, 'userNotFound');
+    if (!other) throw httpError(404, 'userNotFound');
     return respond(context, { status: friends.request(accountId, other) });
   });
   for (const action of ['accept', 'decline', 'cancel', 'block', 'unblock'] as const) {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts';
 import type { Clock } from '../clock';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import type { Profiles } from '../profiles/profiles';
 import type { Store } from '../store/store';
 import { createFriendCodes } from './friendCodes';
@@ -59,8 +59,8 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
   }
 
   function checkRoomForOneMore(by: string, other: string) {
-    if (list(by, 'friends').length >= MAX_FRIENDS) throw refusal(409, 'youCanHaveUpTo100');
-    if (list(other, 'friends').length >= MAX_FRIENDS) throw refusal(409, 'thisUserCannotAcceptMoreFriends');
+    if (list(by, 'friends').length >= MAX_FRIENDS) throw httpError(409, 'youCanHaveUpTo100');
+    if (list(other, 'friends').length >= MAX_FRIENDS) throw httpError(409, 'thisUserCannotAcceptMoreFriends');
   }
 
   function befriend(by: string, other: string, id: string) {
@@ -73,7 +73,7 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
 
   function pending(accountId: string, state: 'sent' | 'received', friendshipId: string): string {
     const request = list(accountId, state).find(({ id }) => id === friendshipId);
-    if (!request) throw refusal(404, 'friendRequestNotFoundOrAlready');
+    if (!request) throw httpError(404, 'friendRequestNotFoundOrAlready');
     return request.userId;
   }
 
@@ -108,20 +108,20 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
 
     /** If two users send each other requests, they become friends at once. */
     request(by: string, other: string): 'pending' | 'accepted' {
-      if (by === other) throw refusal(400, 'youCannotAddYourselfAsA');
+      if (by === other) throw httpError(400, 'youCannotAddYourselfAsA');
       // The error must not reveal the block.
-      if (hasBlocked(other, by)) throw refusal(404, 'userNotFound');
-      if (hasBlocked(by, other)) throw refusal(409, 'youHaveBlockedThisUserUnblock');
+      if (hasBlocked(other, by)) throw httpError(404, 'userNotFound');
+      if (hasBlocked(by, other)) throw httpError(409, 'youHaveBlockedThisUserUnblock');
       const existing = friendships.get(by, other);
-      if (existing?.state === 'friends') throw refusal(409, 'youAreAlreadyFriends');
-      if (existing?.state === 'sent') throw refusal(409, 'friendRequestAlreadySent');
+      if (existing?.state === 'friends') throw httpError(409, 'youAreAlreadyFriends');
+      if (existing?.state === 'sent') throw httpError(409, 'friendRequestAlreadySent');
       if (existing) {
         befriend(by, other, existing.id);
         return 'accepted';
       }
       checkRoomForOneMore(by, other);
-      if (list(by, 'sent').length >= MAX_PENDING) throw refusal(429, 'youHaveTooManyPendingFriend');
-      if (list(other, 'received').length >= MAX_PENDING) throw refusal(429, 'thisUserHasTooManyPending');
+      if (list(by, 'sent').length >= MAX_PENDING) throw httpError(429, 'youHaveTooManyPendingFriend');
+      if (list(other, 'received').length >= MAX_PENDING) throw httpError(429, 'thisUserHasTooManyPending');
       const request = { id: randomUUID(), since: clock.now() };
       friendships.set(by, other, { ...request, state: 'sent' });
       friendships.set(other, by, { ...request, state: 'received' });
@@ -132,20 +132,20 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
     decline: (by: string, friendshipId: string) => end(by, pending(by, 'received', friendshipId)),
     cancel: (by: string, friendshipId: string) => end(by, pending(by, 'sent', friendshipId)),
     remove(by: string, other: string) {
-      if (!areFriends(by, other)) throw refusal(404, 'friendshipNotFound');
+      if (!areFriends(by, other)) throw httpError(404, 'friendshipNotFound');
       end(by, other);
       emit('removed', by, other);
     },
     block(by: string, other: string) {
-      if (by === other) throw refusal(400, 'youCannotBlockYourself');
-      if (!accounts.exists(other)) throw refusal(404, 'userNotFound');
+      if (by === other) throw httpError(400, 'youCannotBlockYourself');
+      if (!accounts.exists(other)) throw httpError(404, 'userNotFound');
       blocks.set(by, other, true);
       end(by, other);
       emit('blocked', by, other);
     },
     unblock(by: string, other: string) {
-      if (by === other) throw refusal(400, 'youCannotUnblockYourself');
-      if (!hasBlocked(by, other)) throw refusal(404, 'blockNotFound');
+      if (by === other) throw httpError(400, 'youCannotUnblockYourself');
+      if (!hasBlocked(by, other)) throw httpError(404, 'blockNotFound');
       blocks.delete(by, other);
     },
 

@@ -1,7 +1,7 @@
 import type { Context } from 'hono';
 import { parseBody } from 'hono/utils/body';
 import * as v from 'valibot';
-import { invalid, isRefusalKey, Refusal, refusal } from './refusal';
+import { HttpError, httpError, invalid, isErrorKey } from './httpError';
 import type { SignedIn } from './signedIn';
 
 /** Far more than the app sends, and far less than the store can write. */
@@ -12,17 +12,17 @@ export const isDeeperThan = (levels: number, value: unknown): boolean =>
   value !== null &&
   (levels === 0 || Object.values(value).some((inner) => isDeeperThan(levels - 1, inner)));
 
-const unreadable = (error: string) => new Refusal(400, { success: false, error });
+const unreadable = (error: string) => new HttpError(400, { success: false, error });
 
 /**
- * Returns the value as the schema types it. If the failed check's message is the key of a refusal, as in
+ * Returns the value as the schema types it. If the failed check's message is the key of an error, as in
  * `v.string('invalidImdbId')`, throws 400 with its text, otherwise 422 with the field's name.
  */
 export function checked<Schema extends v.GenericSchema>(schema: Schema, value: unknown): v.InferOutput<Schema> {
   const result = v.safeParse(schema, value, { abortEarly: true });
   if (result.success) return result.output;
   const [issue] = result.issues;
-  if (isRefusalKey(issue.message)) throw refusal(400, issue.message);
+  if (isErrorKey(issue.message)) throw httpError(400, issue.message);
   const field = String(issue.path?.findLast(({ key }) => typeof key === 'string')?.key ?? 'body');
   // Valibot's own messages contain the value, which may be a password.
   throw invalid(field, `${field} is missing or not valid`);
@@ -39,10 +39,10 @@ async function readBytes(context: Context<Partial<SignedIn>>, maxBytes: number):
   const { req } = context;
   const parts: Uint8Array[] = [];
   let size = 0;
-  if (Number(req.header('content-length')) > maxBytes) throw refusal(413, 'requestBodyTooLarge');
+  if (Number(req.header('content-length')) > maxBytes) throw httpError(413, 'requestBodyTooLarge');
   for await (const part of req.raw.body ?? []) {
     size += part.length;
-    if (size > maxBytes) throw refusal(413, 'requestBodyTooLarge');
+    if (size > maxBytes) throw httpError(413, 'requestBodyTooLarge');
     parts.push(part);
   }
   // The account may have been deleted while the body arrived, and then nothing may be stored for it.

@@ -1,6 +1,6 @@
 import type { Context, MiddlewareHandler } from 'hono';
 import type { SessionRef, Sessions } from '../accounts/sessions';
-import { refusal } from './refusal';
+import { httpError } from './httpError';
 
 export interface Caller extends SessionRef {
   /** The sending device, which receives no events about its own changes. */
@@ -22,7 +22,7 @@ export type RequireAccount = MiddlewareHandler<SignedIn>;
 export function createRequireAccount(sessions: Sessions): RequireAccount {
   return async (context, next) => {
     const [scheme, token] = (context.req.header('authorization') ?? '').split(' ');
-    if (scheme?.toLowerCase() !== 'bearer' || !token) throw refusal(401, 'noAuthenticationTokenProvided');
+    if (scheme?.toLowerCase() !== 'bearer' || !token) throw httpError(401, 'noAuthenticationTokenProvided');
     context.set('caller', {
       ...(await sessions.check(token)),
       deviceId: context.req.header('x-device-id') ?? null,

@@ -1,12 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { fingerprint } from '../accounts/secrets';
 import type { Clock } from '../clock';
-import { type RefusalKey, refusal } from './refusal';
+import { type ErrorKey, httpError } from './httpError';
 
 interface ThrottleRule {
   limit: number;
   windowMs: number;
-  text?: RefusalKey;
+  text?: ErrorKey;
 }
 
 /** Limits the memory that a client can fill with ever new keys. */
@@ -46,7 +46,7 @@ export function createThrottle(
     const recent = attempts.recent(key);
     if (recent.length < limit) return;
     const retryAfterSeconds = Math.ceil((Math.min(...recent) + windowMs - clock.now()) / 1000);
-    throw refusal(429, text, { retryAfterSeconds }, { 'Retry-After': String(retryAfterSeconds) });
+    throw httpError(429, text, { retryAfterSeconds }, { 'Retry-After': String(retryAfterSeconds) });
   }
 
   /** Counts an attempt, or throws if none is left. */

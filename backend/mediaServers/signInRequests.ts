@@ -3,7 +3,7 @@ import { Hono } from 'hono';
 import * as v from 'valibot';
 import { type Clock, isoTime } from '../clock';
 import { readBody } from '../http/body';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import { respond } from '../http/respond';
 import type { Caller, RequireAccount, SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
@@ -50,12 +50,12 @@ export function signInRequestRoutes(clock: Clock, sockets: LiveSockets, requireA
 
   function find(caller: Caller, id: string): SignInRequest {
     const request = requestsOf(caller).find(({ requestId }) => requestId === id);
-    if (!request) throw refusal(404, 'signInRequestNotFound');
+    if (!request) throw httpError(404, 'signInRequestNotFound');
     return request;
   }
 
   function settle(request: SignInRequest, status: SignInRequest['status'], sealed?: SignInRequest['sealed']): void {
-    if (request.status !== 'pending') throw refusal(409, 'thisSignInRequestHasAlready');
+    if (request.status !== 'pending') throw httpError(409, 'thisSignInRequestHasAlready');
     Object.assign(request, { status, sealed });
     sockets.send(request.asker.accountId, 'media_server_signin_update', { requestId: request.requestId, status });
   }

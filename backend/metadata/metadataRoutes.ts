@@ -2,8 +2,8 @@ import { Hono } from 'hono';
 import * as v from 'valibot';
 import type { Clock } from '../clock';
 import { readBody, Text } from '../http/body';
+import { httpError } from '../http/httpError';
 import { countOf } from '../http/query';
-import { refusal } from '../http/refusal';
 import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import {
@@ -77,7 +77,7 @@ export function metadataRoutes(getTitles: Titles, clock: Clock, requireAccount: 
 
   routes.get('/person/:personId', async (context) => {
     const person = personPage(countOf(context.req.param('personId')) ?? 0, await getTitles());
-    if (!person) throw refusal(404, 'personNotFound');
+    if (!person) throw httpError(404, 'personNotFound');
     return respond(context, person);
   });
 

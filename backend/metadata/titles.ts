@@ -1,5 +1,5 @@
 import type { libraryResponse } from '../../samples/libraryResponse';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 
 export type KnownTitles = ReturnType<typeof libraryResponse>;
 export type KnownTitle = KnownTitles['titles'][number];
@@ -28,7 +28,7 @@ export function createTitles(samplesUrl: string | undefined) {
       return await latest;
     } catch {
       latest = undefined;
-      throw refusal(503, 'idLookupIsTemporarilyUnavailable');
+      throw httpError(503, 'idLookupIsTemporarilyUnavailable');
     }
   };
 }

@@ -2,13 +2,13 @@ import { randomUUID } from 'node:crypto';
 import * as v from 'valibot';
 import type { CreatedRoom, HostedParty, InviteResponse, RoomJoinResponse } from '../../src/party/partyProtocol';
 import { randomCode } from '../friends/friendCodes';
-import { Refusal, type RefusalKey, refusal, wordsOf } from '../http/refusal';
+import { type ErrorKey, errorFields, HttpError, httpError } from '../http/httpError';
 import type { Caller } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import { MESSAGES, type Message, type NewRoom } from './partyMessages';
 import type { Connection, People, TimerClock } from './partyTypes';
 import { createPresence } from './presence';
-import { closedWords, createRoom, MAX_MEMBERS, type Room } from './room';
+import { createRoom, MAX_MEMBERS, type Room, roomClosedPayload } from './room';
 
 const CODE_LENGTH = 6;
 const KEPT_CODES = 1000;
@@ -49,7 +49,7 @@ export function createParties(clock: TimerClock, people: People) {
   }
 
   /** The question that the user has to confirm before joining a room, if there is one. */
-  function objectionToMove(from: Connection, code: string): RefusalKey | undefined {
+  function objectionToMove(from: Connection, code: string): ErrorKey | undefined {
     const { room, member } = seatOf(from.userId) ?? {};
     const isSameRoom = room?.code === code;
     // If the phone lost its connection, its user can continue the same party on a tablet without being asked.
@@ -57,11 +57,11 @@ export function createParties(clock: TimerClock, people: People) {
     return member?.isHost && !isSameRoom && room!.size() > 1 ? 'youAreHostingAWatchParty' : undefined;
   }
 
-  function leaveSeat(userId: string, by?: Connection, reason: RefusalKey = 'youJoinedAnotherParty'): void {
+  function leaveSeat(userId: string, by?: Connection, reason: ErrorKey = 'youJoinedAnotherParty'): void {
     const { room, member } = seatOf(userId) ?? {};
     if (!room || !member) return;
     const { connection } = member;
-    if (connection !== by) connection?.emit('room:closed', closedWords(room.code, reason, !member.isHost));
+    if (connection !== by) connection?.emit('room:closed', roomClosedPayload(room.code, reason, !member.isHost));
     room.leave(userId);
   }
 
@@ -104,13 +104,14 @@ export function createParties(clock: TimerClock, people: People) {
     if (knockingAt.get(userId) !== code) withdrawKnock(userId);
     const objection = takesSeat ? undefined : objectionToMove(from, code);
     const response: RoomJoinResponse =
-      room?.join(from, objection && { ...wordsOf(objection), isSeatElsewhere }) ?? wordsOf('roomNotFoundOrExpired');
+      room?.join(from, objection && { ...errorFields(objection), isSeatElsewhere }) ??
+      errorFields('roomNotFoundOrExpired');
     reply(response);
     if ('error' in response) {
       // A device that rejoins automatically after a lost connection ignores the error response and handles only this
       // event. Its room may be gone, for example because the backend was restarted.
       const lost = response.isSeatElsewhere ? 'youAreInAPartyOnAnother' : 'youAreNoLongerInThisParty';
-      from.emit('room:closed', closedWords(code, room ? lost : 'thisPartyIsNoLongerRunning', room !== undefined));
+      from.emit('room:closed', roomClosedPayload(code, room ? lost : 'thisPartyIsNoLongerRunning', room !== undefined));
     } else if ('room' in response) {
       if (seatedAt.get(userId) !== code) leaveSeat(userId, from);
       seatedAt.set(userId, code);
@@ -127,7 +128,7 @@ export function createParties(clock: TimerClock, people: People) {
 
   function invite({ userId }: Connection, { targetUserId, roomCode }: Message<'watchparty:invite'>): InviteResponse {
     limits.invites.take(userId);
-    const refuse = (key: RefusalKey) => ({ success: false, ...wordsOf(key) });
+    const refuse = (key: ErrorKey) => ({ success: false, ...errorFields(key) });
     const { room, member } = seatOf(userId) ?? {};
     if (!member || room?.code !== roomCode) return refuse('roomNotFoundOrExpired');
     if (!people.friendsOf(userId).includes(targetUserId)) return refuse('youCanOnlyInviteYourFriends');
@@ -224,8 +225,8 @@ export function createParties(clock: TimerClock, people: People) {
       if (message.success) handlers[event as EventName](from, message.output as never, reply);
       else reply({ error: { code: 'INVALID' } });
     } catch (error) {
-      if (!(error instanceof Refusal)) console.error('A party event failed:', error);
-      const { body } = error instanceof Refusal ? error : { body: { error: { code: 'INTERNAL' } } };
+      if (!(error instanceof HttpError)) console.error('A party event failed:', error);
+      const { body } = error instanceof HttpError ? error : { body: { error: { code: 'INTERNAL' } } };
       reply(body);
       // The sender's app already shows the chat message as sent, so a system message corrects that.
       if (event !== 'room:chat') return;
@@ -249,7 +250,7 @@ export function createParties(clock: TimerClock, people: People) {
     open({ accountId: userId, sessionId, profileId }: Omit<Caller, 'deviceId'>, wanted: NewRoom): CreatedRoom {
       limits.rooms.take(userId);
       if (isElsewhere({ userId, sessionId }) && !wanted.takesSeat)
-        throw refusal(409, 'thisAccountIsInAWatchParty', { isSeatElsewhere });
+        throw httpError(409, 'thisAccountIsInAWatchParty', { isSeatElsewhere });
       hosted.get(userId)?.room.close('theHostStartedAnotherParty');
       leaveSeat(userId);
       let code = randomCode(CODE_LENGTH);

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { PartyMember, RoomJoinResponse, RoomRefusal, WatchPartyRoom } from '../../src/party/partyProtocol';
-import { type RefusalKey, wordsOf } from '../http/refusal';
+import { type ErrorKey, errorFields } from '../http/httpError';
 import type { Message, NewRoom } from './partyMessages';
 import type { Connection, Emit, People, TimerClock } from './partyTypes';
 import { createRoomAdmission } from './roomAdmission';
@@ -33,8 +33,8 @@ interface RoomServices {
 export type Room = ReturnType<typeof createRoom>;
 
 /** The payload of `room:closed`. `goesOn` is true if the room continues without this device. */
-export function closedWords(code: string, key: RefusalKey, goesOn: boolean) {
-  const { error: reason, messageKey } = wordsOf(key);
+export function roomClosedPayload(code: string, key: ErrorKey, goesOn: boolean) {
+  const { error: reason, messageKey } = errorFields(key);
   return { code, reason, messageKey, goesOn };
 }
 
@@ -82,7 +82,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   }
 
   /** Without its host, a room stays open for ten minutes if another member has a seat, and otherwise for one minute. */
-  function waitForHost(reason: RefusalKey, leftMs: number): void {
+  function waitForHost(reason: ErrorKey, leftMs: number): void {
     stopWaitingForHost = clock.after(GRACE_MS, () => {
       if (leftMs <= GRACE_MS || members.size === 1) return close(reason);
       playback.goOnWithoutHost();
@@ -93,11 +93,12 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   /** Why a user may not join. The reason doesn't reveal a block. */
   function objectionTo(userId: string): RoomRefusal | undefined {
     if (userId === hostId || members.has(userId)) return undefined;
-    if (settings.friendsOnly && !people.friendsOf(hostId).includes(userId)) return wordsOf('thisPartyIsFriendsOnly');
+    if (settings.friendsOnly && !people.friendsOf(hostId).includes(userId))
+      return errorFields('thisPartyIsFriendsOnly');
     if ([hostId, ...members.keys()].some((id) => people.isBlocked(id, userId))) {
       return { error: { code: 'NOT_ALLOWED' } };
     }
-    return members.size + Number(!members.has(hostId)) >= MAX_MEMBERS ? wordsOf('roomIsFull') : undefined;
+    return members.size + Number(!members.has(hostId)) >= MAX_MEMBERS ? errorFields('roomIsFull') : undefined;
   }
 
   /** Updates a member, and tells the others if their presence changes. The room only waits for present members. */
@@ -118,7 +119,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     if (returning) {
       returning.cancelGrace?.();
       if (returning.connection !== connection) {
-        returning.connection?.emit('room:closed', closedWords(code, 'youJoinedThisPartyOnAnother', true));
+        returning.connection?.emit('room:closed', roomClosedPayload(code, 'youJoinedThisPartyOnAnother', true));
       }
       if (returning.isHost) emitToGuests('room:host_reconnected');
       // If the user is on another screen, such as Home, the device sends `room:present` right after this.
@@ -154,10 +155,10 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     playback.stopWaitingFor(userId);
   }
 
-  function close(reason: RefusalKey): void {
+  function close(reason: ErrorKey): void {
     stopWaitingForHost();
     playback.stop();
-    const words = closedWords(code, reason, false);
+    const words = roomClosedPayload(code, reason, false);
     to()('room:closed', words);
     for (const { emit } of admission.endKnocks()) emit('room:closed', words);
     for (const member of members.values()) member.cancelGrace?.();

@@ -1,5 +1,5 @@
 import type { RoomJoinResponse, RoomRefusal } from '../../src/party/partyProtocol';
-import { wordsOf } from '../http/refusal';
+import { errorFields } from '../http/httpError';
 import { createThrottle } from '../http/throttle';
 import type { Message } from './partyMessages';
 import type { Connection, Emit, People, TimerClock } from './partyTypes';
@@ -54,7 +54,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       const { userId } = connection;
       denials.check(userId);
       endKnock(userId);
-      if (knocks.size >= MAX_KNOCKS) return wordsOf('tooManyPeopleAreWaitingTo');
+      if (knocks.size >= MAX_KNOCKS) return errorFields('tooManyPeopleAreWaitingTo');
       knocks.set(userId, { connection, cancel: clock.after(APPROVAL_TIMEOUT_MS, () => withdrawKnock(userId)) });
       emitKnock(userId);
       return { pendingApproval: true, approvalTimeoutMs: APPROVAL_TIMEOUT_MS };
@@ -92,7 +92,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       removed.delete(connection.userId);
       if (emittedOn === undefined || emittedOn === connection) return undefined;
       connection.emit('room:kicked');
-      return wordsOf('youWereRemovedFromThisParty');
+      return errorFields('youWereRemovedFromThisParty');
     },
     /** The device closed the connection itself, so it has received what was sent on it, such as a removal. */
     noteReceived(connection: Connection): void {

@@ -1,7 +1,7 @@
 import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import { readBody } from '../http/body';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
@@ -20,7 +20,7 @@ export function privacyRoutes({ privacy, profiles, profileOf, requireAccount }: 
 
   function accountOfMainProfile(context: Context<SignedIn>): string {
     const { accountId, profileId } = context.var.caller;
-    if (!profiles.isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage2');
+    if (!profiles.isMain(accountId, profileId)) throw httpError(403, 'onlyTheMainProfileCanManage2');
     return accountId;
   }
 

@@ -3,7 +3,7 @@ import type { Accounts } from '../accounts/accounts';
 import { isSecret, type KeptSecret, keepSecret } from '../accounts/secrets';
 import type { Clock } from '../clock';
 import { Text } from '../http/body';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import type { Caller } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import type { Store } from '../store/store';
@@ -42,11 +42,11 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
     const { accountId } = caller;
     if (accountPassword) {
       if (await accounts.isPassword(accountId, accountPassword)) return;
-      throw refusal(403, 'thatAccountPasswordIsIncorrect', { code: 'INVALID_ACCOUNT_PASSWORD' });
+      throw httpError(403, 'thatAccountPasswordIsIncorrect', { code: 'INVALID_ACCOUNT_PASSWORD' });
     }
-    if (isKid(caller)) throw refusal(403, 'aKidsProfileCanTSet', { code: 'KID_PROFILE_PIN_LOCKED' });
+    if (isKid(caller)) throw httpError(403, 'aKidsProfileCanTSet', { code: 'KID_PROFILE_PIN_LOCKED' });
     if (isSet(accountId) && !(await isRight(accountId, currentPin)))
-      throw refusal(403, 'currentPinOrAccountPasswordIs');
+      throw httpError(403, 'currentPinOrAccountPasswordIs');
   }
 
   return {
@@ -55,7 +55,7 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
 
     /** With a PIN set, kids' profiles can't manage profiles, even if the PIN was entered on the device before. */
     checkMayManageProfiles(caller: Caller) {
-      if (isSet(caller.accountId) && isKid(caller)) throw refusal(403, 'onlyTheMainProfileCanManage');
+      if (isSet(caller.accountId) && isKid(caller)) throw httpError(403, 'onlyTheMainProfileCanManage');
     },
 
     async set(caller: Caller, { pin, ...proof }: v.InferOutput<typeof NewPin>) {

@@ -6,7 +6,7 @@ import { STOCK_LOOK } from '../../src/cards/avatars/stockAvatars';
 import { omitNullish } from '../../src/core/values/records';
 import { DEFAULT_THEME_ID, type ThemeId } from '../../src/ui/theme/themeIds';
 import { type Clock, isoTime } from '../clock';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import type { Caller } from '../http/signedIn';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from '../sync/changes';
@@ -42,18 +42,18 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
   /** Throws 404 for unknown profiles, including those of other accounts. */
   function get(accountId: string, profileId: string | null | undefined): Profile {
     const profile = profileId ? profiles.get(accountId, profileId) : undefined;
-    if (!profile) throw refusal(404, 'profileNotFound');
+    if (!profile) throw httpError(404, 'profileNotFound');
     return profile;
   }
 
   function checkName(accountId: string, value: ProfileFields['name'], ownId?: string): string {
     const name = value?.trim();
-    if (!name) throw refusal(400, 'profileNameIsRequired');
-    if (name.length > MAX_PROFILE_NAME_LENGTH) throw refusal(400, 'profileNameMustBe50Characters');
+    if (!name) throw httpError(400, 'profileNameIsRequired');
+    if (name.length > MAX_PROFILE_NAME_LENGTH) throw httpError(400, 'profileNameMustBe50Characters');
     const taken = list(accountId).some(
       (profile) => profile.id !== ownId && profile.name.toLowerCase() === name.toLowerCase(),
     );
-    if (taken) throw refusal(409, 'aProfileWithThatNameAlready');
+    if (taken) throw httpError(409, 'aProfileWithThatNameAlready');
     return name;
   }
 
@@ -87,10 +87,10 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       const { accountId, profileId } = caller;
       const existing = list(accountId);
       const name = checkName(accountId, input.name);
-      if (existing.length >= MAX_PROFILES) throw refusal(409, 'thisAccountHasNoRoomFor');
+      if (existing.length >= MAX_PROFILES) throw httpError(409, 'thisAccountHasNoRoomFor');
       const isKid = input.isKid === true;
-      if (isKid && existing.length === 0) throw refusal(400, 'theMainProfileCannotBeA');
-      if (isKid && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
+      if (isKid && existing.length === 0) throw httpError(400, 'theMainProfileCannotBeA');
+      if (isKid && !isMain(accountId, profileId)) throw httpError(403, 'onlyTheMainProfileCanManage');
       const profile = { ...fresh(name), ...omitNullish(input), name, isKid };
       save(caller, profile);
       return profile;
@@ -100,8 +100,9 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       const { accountId, profileId } = caller;
       const profile = get(accountId, id);
       const isKid = input.isKid ?? profile.isKid;
-      if (isKid && isMain(accountId, id)) throw refusal(400, 'theMainProfileCannotBeA');
-      if ((isKid || profile.isKid) && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
+      if (isKid && isMain(accountId, id)) throw httpError(400, 'theMainProfileCannotBeA');
+      if ((isKid || profile.isKid) && !isMain(accountId, profileId))
+        throw httpError(403, 'onlyTheMainProfileCanManage');
       const name = input.name === undefined ? profile.name : checkName(accountId, input.name, id);
       // Older apps omit fields that they don't know, and these keep their values.
       const changed = { ...profile, ...omitNullish(input), name, isKid };
@@ -112,8 +113,8 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
     remove(caller: Caller, id: string) {
       const { accountId, profileId } = caller;
       const profile = get(accountId, id);
-      if (isMain(accountId, id)) throw refusal(400, 'cannotDeleteTheMainProfile');
-      if (profile.isKid && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
+      if (isMain(accountId, id)) throw httpError(400, 'cannotDeleteTheMainProfile');
+      if (profile.isKid && !isMain(accountId, profileId)) throw httpError(403, 'onlyTheMainProfileCanManage');
       profiles.delete(accountId, id);
       store.forget(id);
       changes.forgetProfile(accountId, id);

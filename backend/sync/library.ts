@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { LIBRARY_MARKS, type LibraryMark, withMarksChanged, withMarksOf } from '../../src/library/items/libraryMarks';
 import { type Clock, isoTime, timeOf } from '../clock';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
 import type { Dismissals } from './dismissals';
@@ -163,7 +163,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       }
       library.delete(profileId, imdbId);
       recordDeleted(writer, profileId, imdbId);
-      if (!row) throw refusal(404, 'itemNotInLibrary');
+      if (!row) throw httpError(404, 'itemNotInLibrary');
       changes.emit(writer, { resource: 'library:delete', profileId, data: { id: imdbId, deleted: true } });
     },
 

@@ -1,11 +1,11 @@
 import { timeOf } from '../clock';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import { type HistoryRow, isWatched, keyOf, placeUnder, WATCHED_RATIO } from './historyRow';
 import type { HistorySave } from './syncBodies';
 
 function titleOf({ imdbId, mediaType: type, season, episode }: HistorySave) {
   if (type === 'movie') return { imdbId, type };
-  if (season == null || episode == null) throw refusal(400, 'seriesHistoryRequiresSeasonAndEpisode');
+  if (season == null || episode == null) throw httpError(400, 'seriesHistoryRequiresSeasonAndEpisode');
   return { imdbId, type, season, episode };
 }
 

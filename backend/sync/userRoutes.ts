@@ -2,8 +2,8 @@ import { Hono } from 'hono';
 import { type Accounts, publicAccount } from '../accounts/accounts';
 import { type Clock, clientTime, timeOf } from '../clock';
 import { checked, readBody } from '../http/body';
+import { httpError } from '../http/httpError';
 import { countOf } from '../http/query';
-import { refusal } from '../http/refusal';
 import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { Viewings } from '../insights/viewings';
@@ -60,7 +60,7 @@ export function userRoutes(services: UserServices) {
     const { caller } = context.var;
     const profileId = profileOf(context);
     const imdbId = context.req.param('imdbId');
-    if (!library.get(profileId, imdbId)) throw refusal(404, 'itemNotInLibrary');
+    if (!library.get(profileId, imdbId)) throw httpError(404, 'itemNotInLibrary');
     library.setMark(caller, profileId, imdbId, 'watchlist', value, timeOf(clientUpdatedAt));
     return respond(context);
   });
@@ -97,7 +97,7 @@ export function userRoutes(services: UserServices) {
   routes.get('/history/export', (context) => {
     const name = context.req.query('format') ?? '';
     const format = Object.hasOwn(exportFormats, name) && exportFormats[name];
-    if (!format) throw refusal(400, 'unsupportedExportFormatUseCsvJson');
+    if (!format) throw httpError(400, 'unsupportedExportFormatUseCsvJson');
     const profileId = profileOf(context);
     const text = format.write({ library: library.list(profileId), history: history.list(profileId) });
     return context.body(text, 200, { 'Content-Type': format.type });
@@ -111,7 +111,7 @@ export function userRoutes(services: UserServices) {
   });
   // An empty ID must not delete the whole history.
   routes.delete('/history/', () => {
-    throw refusal(400, 'invalidImdbId');
+    throw httpError(400, 'invalidImdbId');
   });
   routes.delete('/history/:imdbId', async (context) => {
     const { season, episode } = context.req.query();

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
 import { randomToken } from '../accounts/secrets';
 import { type Clock, isoTime } from '../clock';
-import { refusal } from '../http/refusal';
+import { httpError } from '../http/httpError';
 import { createThrottle } from '../http/throttle';
 import type { Titles } from '../metadata/titles';
 import type { Store } from '../store/store';
@@ -62,7 +62,7 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
   const link = (profileId: string) => links.get(profileId, 'link');
   const linked = (profileId: string) => {
     const found = link(profileId);
-    if (!found) throw refusal(400, kind.id === 'simkl' ? 'simklIsNotConnected' : 'pindleIsNotConnected');
+    if (!found) throw httpError(400, kind.id === 'simkl' ? 'simklIsNotConnected' : 'pindleIsNotConnected');
     return found;
   };
   const request = (code: string) => {

@@ -1,7 +1,7 @@
 import type { Clock } from '#/core/clock';
 import { isoTime, timeOf } from '#/core/values/times';
 import { historyItemKey } from '#/library/history/historyItem';
-import { Refusal } from '../../backend/http/refusal';
+import { HttpError } from '../../backend/http/httpError';
 import type { SimulatedAccount, SimulatedRequest } from './simulatedAccount';
 
 type Row = Record<string, unknown>;
@@ -103,13 +103,13 @@ export function createPlainAccount(clock: Clock): SimulatedAccount {
     'DELETE /user/library/': (profileId, _body, id) => {
       const row = get('library')(profileId, id);
       dismiss(profileId, id);
-      if (!row) throw new Refusal(404, {});
+      if (!row) throw new HttpError(404, {});
       const left = { ...row, isInLibrary: false, savedAt: null, watchlist: false, updatedAt: now() };
       write('library', profileId, id, hasMarks(row) ? left : null);
     },
     'PATCH /user/library/watchlist': (profileId, { value }, id) => {
       const row = get('library')(profileId, id);
-      if (!row) throw new Refusal(404, {});
+      if (!row) throw new HttpError(404, {});
       write('library', profileId, id, { ...row, watchlist: value });
     },
     'PATCH /user/library/watched': (profileId, { watched }, id) => {

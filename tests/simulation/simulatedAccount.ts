@@ -3,8 +3,8 @@ import type { ApiClient, ApiEnvelope, ApiRequestOptions } from '#/core/requests/
 import { RequestFailure } from '#/core/requests/requestClient';
 import { clientTime, timeOf } from '../../backend/clock';
 import { checked } from '../../backend/http/body';
+import { HttpError } from '../../backend/http/httpError';
 import { countOf } from '../../backend/http/query';
-import { Refusal } from '../../backend/http/refusal';
 import { createStore } from '../../backend/store/store';
 import { type Addons, createAddons } from '../../backend/sync/addons';
 import { createChanges, type Writer } from '../../backend/sync/changes';
@@ -149,7 +149,7 @@ export function createSimulatedClient(send: (request: SimulatedRequest) => Promi
 
 export function failureOf(error: unknown): RequestFailure {
   const request = { method: '', baseURL: '', url: '' };
-  if (!(error instanceof Refusal)) return new RequestFailure('ERR_NETWORK', 'Network Error', request);
+  if (!(error instanceof HttpError)) return new RequestFailure('ERR_NETWORK', 'Network Error', request);
   const failure = new RequestFailure('ERR_BAD_STATUS', error.message, request);
   failure.response = { status: error.status, headers: {}, data: error.body };
   return failure;

@@ -17,7 +17,7 @@ import { createSyncEngine } from '#/library/sync/syncEngine';
 import { createSyncService } from '#/library/sync/syncService';
 import type { OpenSyncSocket, SocketListeners } from '#/library/sync/syncSocket';
 import type { AppStateValue } from '#/platform/device/appState';
-import { Refusal } from '../../backend/http/refusal';
+import { HttpError } from '../../backend/http/httpError';
 import { createSimulatedClient, failureOf, type SimulatedRequest, type SimulatedResponse } from './simulatedAccount';
 
 interface Surroundings {
@@ -79,7 +79,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
       backendOnline.noteRequest(true);
       return response;
     } catch (error) {
-      backendOnline.noteRequest(error instanceof Refusal);
+      backendOnline.noteRequest(error instanceof HttpError);
       throw failureOf(error);
     }
   });

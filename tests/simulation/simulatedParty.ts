@@ -14,7 +14,7 @@ import { createTransport } from '#/player/controls/transport';
 import { IN_SYNC, startPartySync } from '#/player/party/partySync';
 import { createEngineLatencies } from '#/player/party/syncCore';
 import type { Playback } from '#/player/playback';
-import { Refusal } from '../../backend/http/refusal';
+import { HttpError } from '../../backend/http/httpError';
 import { createParties } from '../../backend/party/parties';
 import { NewRoom } from '../../backend/party/partyMessages';
 import { createRandom, createSimulatedTime } from './simulatedTime';
@@ -186,7 +186,7 @@ export function createSimulatedParty(seed = 1) {
         const caller = { accountId: token, sessionId, profileId: null };
         return { data: { data: backend.open(caller, parse(NewRoom, body)) } };
       } catch (error) {
-        throw error instanceof Refusal ? { response: { status: error.status, data: error.body } } : error;
+        throw error instanceof HttpError ? { response: { status: error.status, data: error.body } } : error;
       }
     };
     const get = async (path: string) => {

@@ -4,7 +4,7 @@ import { createGuestSession } from '#/core/session/guestSession';
 import { createStorage } from '#/core/storage';
 import type { AppStateValue } from '#/platform/device/appState';
 import { createMemoryStore } from '#/platform/storage/store';
-import { Refusal } from '../../backend/http/refusal';
+import { HttpError } from '../../backend/http/httpError';
 import { createSimulatedAccount, type SimulatedRequest, type SimulatedResponse } from './simulatedAccount';
 import { startSimulatedApp } from './simulatedApp';
 import { createSimulatedTime, type Random } from './simulatedTime';
@@ -83,7 +83,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
           requests.push(request);
           try {
             const status = random.happens(network.refused) ? 503 : refuse(request);
-            if (status) throw new Refusal(status as 500, {});
+            if (status) throw new HttpError(status as 500, {});
             const response = account.respond(name, request);
             if (isOnline && arrives()) back(() => resolve(response));
             else back(() => reject('lost'), 30_000);

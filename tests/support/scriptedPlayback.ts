@@ -29,7 +29,7 @@ const VIEWERS_PICK: SourceInfo = {
 export const IN_PARTY: SourceInfo = { ...VIEWERS_PICK, inParty: true };
 export const FOURTH_PICK_OF_APP: SourceInfo = { ...VIEWERS_PICK, appPick: true, failedBefore: 3 };
 
-export const refusal = (status: number): VideoFailure => ({
+export const statusFailure = (status: number): VideoFailure => ({
   errorCode: 'ERROR_CODE_IO_BAD_HTTP_STATUS',
   errorString: `HTTP error ${status}`,
   causeMessage: `Response code: ${status}`,

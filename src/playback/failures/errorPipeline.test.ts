@@ -10,15 +10,15 @@ import {
   IN_PARTY,
   LOST,
   NO_DECODER,
-  refusal,
   scriptedPlayback,
   sessionOf,
+  statusFailure,
 } from '../../../tests/support/scriptedPlayback';
 import type { ReopenedTorrent } from '../engineTypes';
 
 const FRESH = 'https://host.test/film.mkv?ticket=2';
 const freshStreams = async () => [{ addonId: 'addon', url: FRESH }];
-const onlyFresh = ({ uri }: { uri: string }) => (uri === FRESH ? 'plays' : refusal(403));
+const onlyFresh = ({ uri }: { uri: string }) => (uri === FRESH ? 'plays' : statusFailure(403));
 
 /** Plays ten seconds of a film that resumes at ten minutes. */
 async function running(input: Parameters<typeof scriptedPlayback>[0] = {}) {
@@ -103,7 +103,7 @@ test.each([
 test.each([
   ['file cannot be decoded', NO_DECODER, 'host_failing', 'This device cannot play this source. Try another source.'],
   ['host is silent', LOST, 'http', 'This source did not respond. Try another source.'],
-  ['host refuses', refusal(500), 'host_failing', 'Several sources could not be played. Try again later.'],
+  ['host refuses', statusFailure(500), 'host_failing', 'Several sources could not be played. Try again later.'],
   [
     'host sends a long film only as a whole',
     { errorCode: 'WHOLE_FILE_ONLY', errorString: '' },
@@ -132,7 +132,7 @@ describe('a link that is dead before the start', () => {
     ['remembered, and the add-on fails', FILM_URL, 1, 'refresh=failed cached=1 status=404'],
     ['just picked', undefined, 0, 'refresh=none status=404'],
   ])('leads back to the sources when it was %s', async (_, cachedLinkUrl, queries, tokens) => {
-    const { world, pass, state } = scriptedPlayback({ cachedLinkUrl }, () => refusal(404));
+    const { world, pass, state } = scriptedPlayback({ cachedLinkUrl }, () => statusFailure(404));
     world.streams = () => Promise.reject(new Error('no answer'));
     await pass(3);
     expect(state().error).toMatchObject({ next: 'markedInList', reportedType: 'source_gone' });
@@ -157,7 +157,7 @@ describe('a link that is dead before the start', () => {
 
   test('does not affect the source that the viewer has picked meanwhile', async () => {
     const { world, pass, state, setInput } = scriptedPlayback({ cachedLinkUrl: FILM_URL }, ({ uri }) =>
-      uri === FILM_URL ? refusal(404) : 'plays',
+      uri === FILM_URL ? statusFailure(404) : 'plays',
     );
     let respond = (_streams: AddonStream[]) => {};
     world.streams = () => new Promise((resolve) => (respond = resolve));
@@ -253,7 +253,7 @@ describe('a film that stops', () => {
     world.streams = freshStreams;
     await pass(5);
     expect([world.opened.at(-1), state().error]).toMatchObject([{ uri: FRESH, from: 610 }, null]);
-    world.host = () => refusal(403);
+    world.host = () => statusFailure(403);
     await pass(3);
     expect([world.streamQueries, state().error]).toMatchObject([2, { code: 'http', next: 'shown' }]);
     expect(world.reports.at(-1)?.context).toContain('recover=link_refresh refresh=failed');
@@ -275,7 +275,7 @@ describe('a film that stops', () => {
   });
 
   test.each([
-    ['refused', refusal(404)],
+    ['refused', statusFailure(404)],
     ['unreachable', LOST],
   ])(
     'because its channel is %s resumes when the add-on returns another URL, or the old one works again',
@@ -360,7 +360,7 @@ describe('a film that stops', () => {
     let respond = (_torrent: ReopenedTorrent) => {};
     const reopenTorrent = () => new Promise<ReopenedTorrent>((resolve) => (respond = resolve));
     const { world, pass, send, state } = await running({ reopenTorrent });
-    world.host = ({ uri }) => (uri === REOPENED ? 'plays' : refusal(404));
+    world.host = ({ uri }) => (uri === REOPENED ? 'plays' : statusFailure(404));
     await pass(30);
     send({ type: 'reconnect' });
     await pass(30);
@@ -387,7 +387,7 @@ describe('a film that stops', () => {
   test('because its media server has signed the user out says so, without further requests', async () => {
     const { world, pass, state } = await running({ mediaServer: {} as ServerPlayRef });
     world.isSignedOut = true;
-    world.host = () => refusal(401);
+    world.host = () => statusFailure(401);
     await pass(60);
     expect(state().error).toMatchObject({ next: 'shown', message: expect.stringContaining('Sign in again') });
     expect([world.opened.length, world.reports]).toEqual([1, []]);
@@ -395,7 +395,7 @@ describe('a film that stops', () => {
 
   test('because the disk is full says so, and reports no source', async () => {
     const { world, pass, state } = await running({ reopenTorrent: async () => ({ kind: 'no-space' }) });
-    world.host = () => refusal(404);
+    world.host = () => statusFailure(404);
     await pass(60);
     expect(state().error).toMatchObject({ next: 'shown', message: 'Not enough storage space.', reportable: false });
     expect([world.opened.length, world.reports]).toEqual([1, []]);
@@ -441,7 +441,7 @@ describe('a film that stops', () => {
     world.host = () => 'plays';
     setNetwork(true);
     await pass(5);
-    world.host = () => refusal(403);
+    world.host = () => statusFailure(403);
     await pass(3);
     expect(state().error).toMatchObject({ code: 'http' });
   });
