@@ -3,10 +3,10 @@ import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { authRoutes } from './accounts/accountRoutes';
 import { createAccounts } from './accounts/accounts';
-import { createAllowance } from './accounts/allowance';
 import { createEmailCodes, type SendMail } from './accounts/emailCodes';
 import { passwordSite } from './accounts/passwordSite';
 import { createSessions } from './accounts/sessions';
+import { createStorageQuota } from './accounts/storageQuota';
 import { appInfoRoutes, plainInfo, seasonAt } from './appInfo';
 import { systemClock } from './clock';
 import { boardRoutes, feedbackRoutes } from './feedback/feedbackRoutes';
@@ -15,9 +15,9 @@ import { createReports } from './feedback/reports';
 import { friendRoutes } from './friends/friendRoutes';
 import { createFriends } from './friends/friends';
 import { createAdmission } from './http/admission';
-import { createCallerAddress, createReachedAddress } from './http/callerAddress';
+import { createCallerAddress, createOwnOrigin } from './http/callerAddress';
+import { compressText } from './http/compressText';
 import { HttpError, httpError } from './http/httpError';
-import { packed } from './http/packed';
 import { createRequireAccount } from './http/signedIn';
 import { insightsRoutes } from './insights/insightsRoutes';
 import { createViewings } from './insights/viewings';
@@ -28,7 +28,7 @@ import { createParty } from './party/party';
 import { createPrivacy } from './privacy/privacy';
 import { privacyRoutes } from './privacy/privacyRoutes';
 import { createParentalPin } from './profiles/parentalPin';
-import { createProfileOfCall } from './profiles/profileOfCall';
+import { createProfileOfRequest } from './profiles/profileOfRequest';
 import { profileRoutes } from './profiles/profileRoutes';
 import { createProfiles } from './profiles/profiles';
 import { shareRoutes } from './share/shareRoutes';
@@ -92,10 +92,10 @@ export function createBackend({
 
   const changes = createChanges(store, clock, sockets);
   const profiles = createProfiles(store, clock, changes);
-  const profileOf = createProfileOfCall(profiles);
-  const allowance = createAllowance(store, accounts, profiles);
+  const profileOf = createProfileOfRequest(profiles);
+  const storageQuota = createStorageQuota(store, accounts, profiles);
   /** For routes that may store data: also rejects requests if the account is full. */
-  const requireAccount = allowance.requireRoom(requireSession);
+  const requireAccount = storageQuota.requireSpace(requireSession);
   const pin = createParentalPin(store, clock, accounts, profiles);
   const privacy = createPrivacy(store);
   const settings = createSettings(store, changes);
@@ -137,7 +137,7 @@ export function createBackend({
       maxAge: 600,
     }),
   );
-  app.use(packed);
+  app.use(compressText);
   app.use(async (context, next) => {
     // Devices request changes since this time, so it must not be later than any change that the response lacks.
     context.header('Date', new Date(clock.now()).toUTCString());
@@ -158,7 +158,7 @@ export function createBackend({
       sessions,
       emailCodes,
       profiles,
-      allowance,
+      storageQuota,
       addressOf,
       requireSession,
       forgetAccount,
@@ -178,7 +178,7 @@ export function createBackend({
   app.route('/metadata', metadataRoutes(getTitles, clock, requireSession));
   for (const kind of TRACKERS) {
     const tracker = createTracker(kind, { store, clock, getTitles, history, library });
-    app.route(`/${kind.id}`, trackerRoutes(tracker, profileOf, createReachedAddress(publicUrl), requireAccount));
+    app.route(`/${kind.id}`, trackerRoutes(tracker, profileOf, createOwnOrigin(publicUrl), requireAccount));
     app.route(`/sites/${kind.id}`, trackerSite(tracker));
   }
   app.route('/insights', insightsRoutes({ clock, viewings, history, getTitles, profileOf, requireAccount }));

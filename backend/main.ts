@@ -6,8 +6,8 @@ import { openHome } from '../server/home';
 import { announce, portSetting, serve } from '../server/serve';
 import { createBackend } from './backend';
 import { openDatabase } from './store/database';
-import { forLastToOpen } from './store/lastToOpen';
-import { UnusableData } from './store/unusableData';
+import { guardOwnership } from './store/ownershipGuard';
+import { UnusableDataError } from './store/unusableDataError';
 
 const isTest = process.env.KINZO_TEST === '1';
 const inMemory = (isTest && !process.argv.includes('--keep')) || process.argv.includes('--memory');
@@ -25,7 +25,7 @@ function announceOnce(address: string, isOfAnother = false) {
 }
 
 function giveUp(error: unknown): never {
-  console.error(error instanceof UnusableData ? error.message : error);
+  console.error(error instanceof UnusableDataError ? error.message : error);
   process.exit(1);
 }
 
@@ -37,7 +37,7 @@ function leaveToOther(): never {
 }
 
 async function openAccounts() {
-  const guard = forLastToOpen(home, leaveToOther);
+  const guard = guardOwnership(home, leaveToOther);
   return guard(await openDatabase(join(home, 'accounts.db'), join(home, 'accounts.jsonl')));
 }
 

@@ -10,9 +10,9 @@ import type { RequireAccount, SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import type { Profiles } from '../profiles/profiles';
 import { type Account, type Accounts, publicAccount } from './accounts';
-import type { Allowance } from './allowance';
 import type { EmailCodes } from './emailCodes';
 import type { Sessions } from './sessions';
+import type { StorageQuota } from './storageQuota';
 
 interface AccountServices {
   clock: Clock;
@@ -20,7 +20,7 @@ interface AccountServices {
   sessions: Sessions;
   emailCodes: EmailCodes;
   profiles: Profiles;
-  allowance: Allowance;
+  storageQuota: StorageQuota;
   addressOf: CallerAddress;
   requireSession: RequireAccount;
   forgetAccount: (accountId: string) => void;
@@ -39,7 +39,7 @@ const Registration = v.object({
 const WithRefreshToken = v.object({ refreshToken: Text });
 
 export function authRoutes(services: AccountServices) {
-  const { clock, accounts, sessions, emailCodes, profiles, allowance } = services;
+  const { clock, accounts, sessions, emailCodes, profiles, storageQuota } = services;
   const { addressOf, requireSession, forgetAccount } = services;
   const registrations = createThrottle(clock, REGISTRATIONS);
   const routes = new Hono<SignedIn>();
@@ -56,7 +56,7 @@ export function authRoutes(services: AccountServices) {
   routes.post('/register', async (context) => {
     const from = addressOf(context);
     if (from !== THIS_COMPUTER) registrations.take(from);
-    allowance.makeRoom(remove);
+    storageQuota.makeSpace(remove);
     const { uiLanguage, ...body } = await readBody(context, Registration);
     const account = await accounts.register({ ...body, language: uiLanguage });
     const profileName = body.profileName.trim().slice(0, MAX_PROFILE_NAME_LENGTH);

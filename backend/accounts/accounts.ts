@@ -2,16 +2,16 @@ import { randomUUID } from 'node:crypto';
 import type { Clock } from '../clock';
 import { THIS_COMPUTER } from '../http/callerAddress';
 import { httpError, invalid } from '../http/httpError';
-import { createBrake, createThrottle } from '../http/throttle';
+import { createSlowdown, createThrottle } from '../http/throttle';
 import type { Store } from '../store/store';
-import { isSecret, type KeptSecret, keepSecret } from './secrets';
+import { type HashedSecret, hashSecret, verifySecret } from './secrets';
 
 export interface Account {
   id: string;
   email: string;
   username: string;
   emailVerified: boolean;
-  password: KeptSecret;
+  password: HashedSecret;
   language: string;
   createdAt: number;
 }
@@ -59,7 +59,7 @@ export function createAccounts(store: Store, clock: Clock) {
   }
   const guesses = createThrottle(clock, PASSWORD_GUESSES);
   const signIns = createThrottle(clock, SIGN_INS_OF_ONE);
-  const slowDown = createBrake(clock, GUESSES_FROM_ANYWHERE);
+  const slowDown = createSlowdown(clock, GUESSES_FROM_ANYWHERE);
   /** Includes the caller's address, so that wrong guesses by others can't lock out an account's owner. */
   const guessKey = (email: string, from: string) => `${from} ${email.trim().toLowerCase()}`;
   const get = (accountId: string) => {
@@ -69,7 +69,7 @@ export function createAccounts(store: Store, clock: Clock) {
   };
   /** Also false if the account's password was changed during the slow hashing. */
   async function isPasswordOf(account: Account | undefined, password: string, signal?: AbortSignal) {
-    const isRight = await isSecret(password, account?.password, signal);
+    const isRight = await verifySecret(password, account?.password, signal);
     return account !== undefined && isRight && get(account.id).password === account.password;
   }
 
@@ -89,7 +89,7 @@ export function createAccounts(store: Store, clock: Clock) {
         throw invalid('username', 'A username has 2 to 32 letters, digits, dots, hyphens or underscores');
       }
       checkPassword(password);
-      const kept = await keepSecret(password);
+      const hashed = await hashSecret(password);
       // Checked after hashing, since another user may have taken the name in the meantime.
       if (byEmail(email)) throw httpError(409, 'emailAlreadyRegistered');
       if (byUsername(username)) throw httpError(409, 'usernameAlreadyTaken');
@@ -98,7 +98,7 @@ export function createAccounts(store: Store, clock: Clock) {
         email,
         username,
         emailVerified: false,
-        password: kept,
+        password: hashed,
         language: details.language,
         createdAt: clock.now(),
       };
@@ -125,8 +125,8 @@ export function createAccounts(store: Store, clock: Clock) {
       guesses.guess(accountId, () => isPasswordOf(get(accountId), password)),
     checkPassword,
     async setPassword(accountId: string, password: string, from: string) {
-      const kept = await keepSecret(password);
-      save({ ...get(accountId), password: kept });
+      const hashed = await hashSecret(password);
+      save({ ...get(accountId), password: hashed });
       guesses.reset(guessKey(get(accountId).email, from));
     },
     confirmEmail: (accountId: string) => save({ ...get(accountId), emailVerified: true }),

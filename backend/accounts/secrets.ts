@@ -3,7 +3,7 @@ import { promisify } from 'node:util';
 import { HttpError } from '../http/httpError';
 
 /** A stored password or PIN, as a slow hash with a random salt. */
-export interface KeptSecret {
+export interface HashedSecret {
   salt: string;
   hash: string;
 }
@@ -32,18 +32,22 @@ async function derive(secret: string, salt: string, signal?: AbortSignal): Promi
   }
 }
 
-export async function keepSecret(secret: string): Promise<KeptSecret> {
+export async function hashSecret(secret: string): Promise<HashedSecret> {
   const salt = randomBytes(16).toString('base64');
   return { salt, hash: (await derive(secret, salt)).toString('base64') };
 }
 
-/** Takes the same time if `kept` is undefined, so that response times don't reveal which addresses have an account. */
-export async function isSecret(secret: string, kept: KeptSecret | undefined, signal?: AbortSignal): Promise<boolean> {
-  const hash = await derive(secret, kept?.salt ?? 'AAAAAAAAAAAAAAAAAAAAAA==', signal);
-  return kept !== undefined && timingSafeEqual(hash, Buffer.from(kept.hash, 'base64'));
+/** Takes the same time if `hashed` is undefined, so that response times don't reveal which addresses have an account. */
+export async function verifySecret(
+  secret: string,
+  hashed: HashedSecret | undefined,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  const hash = await derive(secret, hashed?.salt ?? 'AAAAAAAAAAAAAAAAAAAAAA==', signal);
+  return hashed !== undefined && timingSafeEqual(hash, Buffer.from(hashed.hash, 'base64'));
 }
 
 export const randomToken = () => randomBytes(32).toString('base64url');
 
 /** The stored form of a random token. It can't be guessed, so a fast hash is enough. */
-export const fingerprint = (token: string) => createHash('sha256').update(token).digest('base64url');
+export const hashToken = (token: string) => createHash('sha256').update(token).digest('base64url');

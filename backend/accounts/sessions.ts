@@ -4,7 +4,7 @@ import type { Clock } from '../clock';
 import { httpError } from '../http/httpError';
 import type { Store } from '../store/store';
 import type { Accounts } from './accounts';
-import { fingerprint, randomToken } from './secrets';
+import { hashToken, randomToken } from './secrets';
 
 interface Session {
   refresh: string;
@@ -97,7 +97,7 @@ export function createSessions(
   function readRefreshToken(token: string) {
     const [accountId = '', sessionId = '', secret = ''] = token.split('.');
     const session = sessions.get(accountId, sessionId);
-    return { ref: { accountId, sessionId }, session, secret, hash: fingerprint(secret) };
+    return { ref: { accountId, sessionId }, session, secret, hash: hashToken(secret) };
   }
 
   return {
@@ -108,7 +108,7 @@ export function createSessions(
       const ref = { accountId, sessionId: randomUUID() };
       const secret = randomToken();
       sessions.set(accountId, ref.sessionId, {
-        refresh: fingerprint(secret),
+        refresh: hashToken(secret),
         previous: null,
         arrived: true,
         generation: 1,
@@ -135,7 +135,7 @@ export function createSessions(
       const generation = session.generation + 1;
       const exchange = async () =>
         sessions.set(ref.accountId, ref.sessionId, {
-          refresh: fingerprint(successor),
+          refresh: hashToken(successor),
           previous: hash,
           arrived: false,
           generation,

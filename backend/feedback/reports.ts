@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import * as v from 'valibot';
-import { fingerprint, randomToken } from '../accounts/secrets';
+import { hashToken, randomToken } from '../accounts/secrets';
 import type { Clock } from '../clock';
 import { httpError } from '../http/httpError';
 import type { Store } from '../store/store';
@@ -73,7 +73,7 @@ interface Report extends v.InferOutput<typeof Decision> {
 const EVERYONE = 'everyone';
 
 /** Includes the device ID, since receipts and form IDs are valid only from their own device. */
-const printOf = (receipt: string, { deviceId }: Sender) => fingerprint(`${deviceId}\n${receipt}`);
+const printOf = (receipt: string, { deviceId }: Sender) => hashToken(`${deviceId}\n${receipt}`);
 
 /** The account to whose limit of `MAX_BYTES` a report counts. Null for strangers, who share one limit. */
 const shareOf = ({ accountId, isStranger }: Report) => (isStranger ? null : accountId);

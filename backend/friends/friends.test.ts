@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { request } from 'node:http';
 import { expect, test } from 'vitest';
 import type { AccountDevice } from '../../tests/backend';
-import { keepSecret } from '../accounts/secrets';
+import { hashSecret } from '../accounts/secrets';
 import type { Change } from '../store/database';
 import { startTestBackend } from '../testBackend';
 
@@ -70,7 +70,7 @@ test('a friend request that arrives after its account was deleted is not stored'
 });
 
 test('records that an earlier version left of a deleted account break no list', async () => {
-  const password = await keepSecret('Password1');
+  const password = await hashSecret('Password1');
   const ann = { id: 'ann', email: 'ann@example.org', username: 'ann', emailVerified: true, password };
   const records: Change[] = [
     ['accounts', 'everyone', ann.id, ann],

@@ -19,7 +19,7 @@ export function createCallerAddress(publicUrl: string | undefined): CallerAddres
 }
 
 /** The origin under which the caller reaches this backend. Through a proxy, that is the public address. */
-export const createReachedAddress =
+export const createOwnOrigin =
   (publicUrl: string | undefined) =>
   ({ req }: Context): string =>
     new URL((req.header('x-forwarded-for') && publicUrl) || req.url).origin;

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { fingerprint } from '../accounts/secrets';
+import { hashToken } from '../accounts/secrets';
 import type { Clock } from '../clock';
 import { type ErrorKey, httpError } from './httpError';
 
@@ -17,7 +17,7 @@ function createAttempts(clock: Clock, windowMs: number, most: number) {
   /** Ordered by their latest attempt. */
   const attempts = new Map<string, number[]>();
   const isRecent = (at: number) => at > clock.now() - windowMs;
-  const recent = (text: string) => attempts.get(fingerprint(text))?.filter(isRecent) ?? [];
+  const recent = (text: string) => attempts.get(hashToken(text))?.filter(isRecent) ?? [];
 
   return {
     recent,
@@ -27,10 +27,10 @@ function createAttempts(clock: Clock, windowMs: number, most: number) {
         if (others.some(isRecent) && attempts.size < MAX_KEYS) break;
         attempts.delete(key);
       }
-      attempts.delete(fingerprint(text));
-      attempts.set(fingerprint(text), times);
+      attempts.delete(hashToken(text));
+      attempts.set(hashToken(text), times);
     },
-    forget: (text: string) => void attempts.delete(fingerprint(text)),
+    forget: (text: string) => void attempts.delete(hashToken(text)),
   };
 }
 
@@ -75,7 +75,7 @@ export function createThrottle(
  * Delays attempts instead of rejecting them, so that strangers can't lock out an account's owner. After `free`
  * attempts within `windowMs`, each further one waits longer, up to `maxMs`.
  */
-export function createBrake(
+export function createSlowdown(
   clock: Clock,
   { free, windowMs, maxMs }: { free: number; windowMs: number; maxMs: number },
 ) {

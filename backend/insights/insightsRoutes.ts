@@ -5,7 +5,7 @@ import { Count, checked, readBody } from '../http/body';
 import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { Titles } from '../metadata/titles';
-import type { ProfileOfCall } from '../profiles/profileOfCall';
+import type { ProfileOfRequest } from '../profiles/profileOfRequest';
 import type { History } from '../sync/history';
 import { insightsReport } from './report';
 import type { Viewings } from './viewings';
@@ -45,7 +45,7 @@ interface InsightsServices {
   viewings: Viewings;
   history: History;
   getTitles: Titles;
-  profileOf: ProfileOfCall;
+  profileOf: ProfileOfRequest;
   requireAccount: RequireAccount;
 }
 

@@ -4,14 +4,14 @@ import { readBody } from '../http/body';
 import { httpError } from '../http/httpError';
 import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
-import type { ProfileOfCall } from '../profiles/profileOfCall';
+import type { ProfileOfRequest } from '../profiles/profileOfRequest';
 import type { Profiles } from '../profiles/profiles';
 import type { Privacy } from './privacy';
 
 interface PrivacyServices {
   privacy: Privacy;
   profiles: Profiles;
-  profileOf: ProfileOfCall;
+  profileOf: ProfileOfRequest;
   requireAccount: RequireAccount;
 }
 

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import type { Accounts } from '../accounts/accounts';
-import { isSecret, type KeptSecret, keepSecret } from '../accounts/secrets';
+import { type HashedSecret, hashSecret, verifySecret } from '../accounts/secrets';
 import type { Clock } from '../clock';
 import { Text } from '../http/body';
 import { httpError } from '../http/httpError';
@@ -22,11 +22,11 @@ export type ParentalPin = ReturnType<typeof createParentalPin>;
 
 /** One PIN for the whole account. */
 export function createParentalPin(store: Store, clock: Clock, accounts: Accounts, profiles: Profiles) {
-  const pins = store.table<KeptSecret>('pins');
+  const pins = store.table<HashedSecret>('pins');
   const guesses = createThrottle(clock, PIN_GUESSES);
   const isSet = (accountId: string) => pins.get(accountId, 'pin') !== undefined;
   const isRight = (accountId: string, pin: string) =>
-    guesses.guess(accountId, () => isSecret(pin, pins.get(accountId, 'pin')));
+    guesses.guess(accountId, () => verifySecret(pin, pins.get(accountId, 'pin')));
 
   /** Announces a changed PIN by saving the main profile again, so that offline devices learn of it when they sync. */
   function emitToDevices(caller: Caller) {
@@ -60,10 +60,10 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
 
     async set(caller: Caller, { pin, ...proof }: v.InferOutput<typeof NewPin>) {
       await checkMayChange(caller, proof);
-      const kept = await keepSecret(pin);
+      const hashed = await hashSecret(pin);
       // Throws if the account was deleted in the meantime.
       accounts.get(caller.accountId);
-      pins.set(caller.accountId, 'pin', kept);
+      pins.set(caller.accountId, 'pin', hashed);
       guesses.reset(caller.accountId);
       emitToDevices(caller);
     },

@@ -16,7 +16,7 @@ export function profileRoutes(
   profiles: Profiles,
   pin: ParentalPin,
   requireSession: RequireAccount,
-  requireRoom: RequireAccount,
+  requireSpace: RequireAccount,
 ) {
   const routes = new Hono<SignedIn>();
   routes.use(requireSession);
@@ -27,7 +27,7 @@ export function profileRoutes(
     // Devices keep local data of a profile until its ID appears in `deletedIds`.
     return context.json({ success: true, profiles: list, deletedIds: profiles.deletedIds(accountId) });
   });
-  routes.post('/', requireRoom, async (context) => {
+  routes.post('/', requireSpace, async (context) => {
     pin.checkMayManageProfiles(context.var.caller);
     const profile = profiles.create(context.var.caller, await readBody(context, ProfileFields));
     return context.json({ success: true, profile: publicProfile(profile) }, 201);

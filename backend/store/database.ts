@@ -2,7 +2,7 @@ import { closeSync, existsSync, fsyncSync, linkSync, openSync, rmSync, statSync 
 import { statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { readJournal } from './journal';
-import { UnusableData } from './unusableData';
+import { UnusableDataError } from './unusableDataError';
 
 /** Without a record, the stored one is deleted. With a null ID, all of the owner's records are. */
 export type Change = [table: string, owner: string, id: string | null, record?: unknown];
@@ -51,9 +51,12 @@ async function loadDriver() {
       ? 'It needs the Visual C++ runtime of Microsoft: winget install Microsoft.VCRedist.2015+.x64'
       : 'Delete node_modules and start again; if that does not help, there is none for this system.';
     const system = `${process.platform} on ${process.arch}`;
-    throw new UnusableData(`The package libsql, which keeps the accounts, does not load for ${system}. ${advice}`, {
-      cause,
-    });
+    throw new UnusableDataError(
+      `The package libsql, which keeps the accounts, does not load for ${system}. ${advice}`,
+      {
+        cause,
+      },
+    );
   }
 }
 
@@ -86,16 +89,16 @@ async function connect(path: string, isShared: boolean) {
 }
 
 const damaged = (path: string, cause: unknown) =>
-  new UnusableData(
+  new UnusableDataError(
     `${path} is damaged. Move it and the files whose names begin with it away, then put a backup there or start without accounts.`,
     { cause },
   );
 
-function explain(path: string, cause: unknown): UnusableData {
-  if (cause instanceof UnusableData) return cause;
+function explain(path: string, cause: unknown): UnusableDataError {
+  if (cause instanceof UnusableDataError) return cause;
   if (/^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(cause))) return damaged(path, cause);
   const reason = /^(SQLITE_FULL|ENOSPC)$/.test(codeOf(cause)) ? 'the disk is full' : (cause as Error).message;
-  return new UnusableData(`The accounts in ${dirname(path)} can't be opened: ${reason}.`, { cause });
+  return new UnusableDataError(`The accounts in ${dirname(path)} can't be opened: ${reason}.`, { cause });
 }
 
 /** Syncs the folder too. Otherwise the file could reappear after a power failure and undo later writes. */

@@ -1,6 +1,6 @@
 import { closeSync, openSync, readSync } from 'node:fs';
 import type { Change } from './database';
-import { UnusableData } from './unusableData';
+import { UnusableDataError } from './unusableDataError';
 
 const NEWLINE = 10;
 const NULL_BYTE = 0;
@@ -43,7 +43,9 @@ export function* readJournal(path: string): Iterable<Change> {
   let damaged = 0;
   for (const line of linesOf(path)) {
     if (damaged > 0) {
-      throw new UnusableData(`Line ${damaged} of ${path} is damaged. Mend or delete that line, or move the file away.`);
+      throw new UnusableDataError(
+        `Line ${damaged} of ${path} is damaged. Mend or delete that line, or move the file away.`,
+      );
     }
     number++;
     const changes = parseLine(line);

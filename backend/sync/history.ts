@@ -6,17 +6,17 @@ import { createHistoryDeletions } from './historyDeletions';
 import { createHistoryMarks } from './historyMarks';
 import { createHistoryRecords } from './historyRecords';
 import {
-  asBegun,
   type HistoryRow,
   isWatched,
-  placeSince,
   rowKey,
   touchedTime,
+  unfinishedRewatch,
   watchedTime,
   withoutMark,
+  withResumeProgress,
 } from './historyRow';
 import { createImportedHistory } from './importedHistory';
-import { keyOfSave, savedRow } from './savedRow';
+import { keyOfSave, mergeSave } from './mergeSave';
 import type { HistorySave } from './syncBodies';
 
 export type History = ReturnType<typeof createHistory>;
@@ -45,9 +45,9 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
 
     save(writer: Writer, profileId: string, body: HistorySave): SaveOutcome {
       const kept = records.get(profileId, keyOfSave(body));
-      let row = savedRow(body, kept, isoTime(clock.now()));
+      let row = mergeSave(body, kept, isoTime(clock.now()));
       const savedAt = watchedTime(row);
-      const place = row.isMark ? placeSince(row) : undefined;
+      const place = row.isMark ? unfinishedRewatch(row) : undefined;
       const takenBackAt = deletions.markTakenBackAt(writer, profileId, row);
       // The device may not know yet that the mark was removed. Its new position is then saved without the mark.
       if (place && takenBackAt > 0 && !kept?.isMark) row = place;
@@ -60,7 +60,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
         if (isCovered) records.save(writer, profileId, [{ ...kept, placeBefore: place }]);
         else if (kept.isMark && !row.isMark) {
           const markedAt = isoTime(touchedTime(kept));
-          records.save(writer, profileId, [placeSince(kept) ? withoutMark(kept) : { ...row, markedAt }]);
+          records.save(writer, profileId, [unfinishedRewatch(kept) ? withoutMark(kept) : { ...row, markedAt }]);
         }
         return { ignoredReason: 'newer_save_exists', row: kept };
       }
@@ -81,7 +81,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       deletions.note(writer, profileId, `finished ${imdbId}`, at);
       if (!row || !isWatched(row)) return;
       // If the film was started again since it was watched, its position is kept.
-      const begun = asBegun(row);
+      const begun = withResumeProgress(row);
       const isUntouched = records.untouchedSince(writer, profileId, [row], at).length > 0;
       if (isUntouched || deletions.isDeletedSince(writer, profileId, begun)) records.remove(writer, profileId, [row]);
       else if (!isWatched(begun)) records.save(writer, profileId, [begun]);

@@ -2,7 +2,15 @@ import { type Clock, isoTime, timeOf } from '../clock';
 import type { Writer } from './changes';
 import type { HistoryDeletions } from './historyDeletions';
 import type { HistoryRecords } from './historyRecords';
-import { type HistoryRow, isWatched, keyOf, placeSince, placeUnder, rowKey, watchedTime } from './historyRow';
+import {
+  type HistoryRow,
+  isWatched,
+  keyOf,
+  placeBeforeMark,
+  rowKey,
+  unfinishedRewatch,
+  watchedTime,
+} from './historyRow';
 import type { EpisodeMarks } from './syncBodies';
 
 /** Marks titles as watched or unwatched without playing them. Later changes to a row win. */
@@ -12,7 +20,7 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
     for (const key of keys) {
       deletions.note(writer, profileId, `mark ${key}`, at);
       const row = records.get(profileId, key);
-      const begun = row?.isMark ? placeSince(row) : undefined;
+      const begun = row?.isMark ? unfinishedRewatch(row) : undefined;
       const isMarkedSince = (timeOf(row?.markedAt) ?? 0) > at;
       if (
         row?.isMark &&
@@ -39,7 +47,7 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
         episode,
         progress: 100,
         isMark: true,
-        ...placeUnder(kept),
+        ...placeBeforeMark(kept),
         currentTime: seconds ?? 0,
         ...(seconds && { duration: seconds, progressSeconds: seconds, durationSeconds: seconds }),
         watchedAt: isoTime(Math.max(at + place, watchedTime(kept) + 1)),

@@ -51,20 +51,20 @@ export function withoutMark(row: HistoryRow): HistoryRow {
 }
 
 /** The row with its resume position as its progress, as if the title had not been watched before. */
-export function asBegun(row: HistoryRow): HistoryRow {
+export function withResumeProgress(row: HistoryRow): HistoryRow {
   const { currentTime, duration = 1 } = row;
   const progress = (currentTime / duration) * 100;
   return { ...withoutMark(row), duration, progress, progressSeconds: currentTime, durationSeconds: duration };
 }
 
 /** If a watched title was started again, returns its row as an unfinished one with the new position. */
-export function placeSince(row: HistoryRow): HistoryRow | undefined {
-  const begun = asBegun(row);
+export function unfinishedRewatch(row: HistoryRow): HistoryRow | undefined {
+  const begun = withResumeProgress(row);
   return begun.progress >= BEGUN_PERCENT && !isWatched(begun) ? begun : undefined;
 }
 
 /** The unfinished row that a new mark has to store: `kept` itself, or the one that an earlier mark has stored. */
-export function placeUnder(kept: HistoryRow | undefined): Pick<HistoryRow, 'placeBefore'> {
+export function placeBeforeMark(kept: HistoryRow | undefined): Pick<HistoryRow, 'placeBefore'> {
   const placeBefore = kept && !isWatched(kept) ? kept : kept?.placeBefore;
   return placeBefore ? { placeBefore } : {};
 }

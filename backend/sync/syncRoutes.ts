@@ -4,7 +4,7 @@ import { readBody } from '../http/body';
 import { countOf } from '../http/query';
 import { respond, respondFlat } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
-import type { ProfileOfCall } from '../profiles/profileOfCall';
+import type { ProfileOfRequest } from '../profiles/profileOfRequest';
 import { AddonList, LibraryPush, SettingsPush } from './syncBodies';
 import { createSyncReads, type SyncReadServices } from './syncReads';
 
@@ -13,7 +13,7 @@ const LIST_BYTES = 16 * 1024 * 1024;
 const SETTINGS_BYTES = 1024 * 1024;
 
 interface SyncServices extends SyncReadServices {
-  profileOf: ProfileOfCall;
+  profileOf: ProfileOfRequest;
   requireAccount: RequireAccount;
 }
 

@@ -7,7 +7,7 @@ import { countOf } from '../http/query';
 import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { Viewings } from '../insights/viewings';
-import type { ProfileOfCall } from '../profiles/profileOfCall';
+import type { ProfileOfRequest } from '../profiles/profileOfRequest';
 import type { Dismissals } from './dismissals';
 import type { History } from './history';
 import { exportFormats } from './historyExport';
@@ -29,7 +29,7 @@ const MARKS_BYTES = 1024 * 1024;
 interface UserServices {
   clock: Clock;
   accounts: Accounts;
-  profileOf: ProfileOfCall;
+  profileOf: ProfileOfRequest;
   library: Library;
   history: History;
   dismissals: Dismissals;

@@ -4,7 +4,7 @@ import { isoTime } from '../clock';
 import { readBody, Text } from '../http/body';
 import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
-import type { ProfileOfCall } from '../profiles/profileOfCall';
+import type { ProfileOfRequest } from '../profiles/profileOfRequest';
 import type { Tracker } from './tracker';
 import type { ListStatus, TrackerEntry } from './trackerAccount';
 import { siteOf } from './trackerSite';
@@ -35,14 +35,14 @@ const WatchedMark = v.object({ ...Title.entries, watched: Flag });
 /** Routes for a profile's linked tracker account. The app never contacts the tracker directly. */
 export function trackerRoutes(
   tracker: Tracker,
-  profileOf: ProfileOfCall,
-  reachedAt: (context: Context) => string,
+  profileOf: ProfileOfRequest,
+  ownOrigin: (context: Context) => string,
   requireAccount: RequireAccount,
 ) {
   const isSimkl = tracker.kind.id === 'simkl';
   const routes = new Hono<SignedIn>();
   routes.use(requireAccount);
-  const siteFor = (context: Context) => siteOf(reachedAt(context), tracker.kind.id);
+  const siteFor = (context: Context) => siteOf(ownOrigin(context), tracker.kind.id);
   const timeOrNull = (at: number | null | undefined) => (typeof at === 'number' ? isoTime(at) : null);
 
   function item(entry: TrackerEntry, site: string) {

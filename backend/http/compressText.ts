@@ -8,7 +8,7 @@ const pack = promisify(gzip);
 const LARGE_BYTES = 8 * 1024;
 
 /** Compresses large texts if the client accepts gzip. A library or a list of add-ons shrinks to a tenth. */
-export const packed = createMiddleware(async (context, next) => {
+export const compressText = createMiddleware(async (context, next) => {
   await next();
   const { res } = context;
   const isText = /json|text|xml/.test(res.headers.get('content-type') ?? '');

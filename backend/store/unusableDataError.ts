@@ -1,2 +1,2 @@
 /** The stored data can't be used. The message is for the user, and says what to do. */
-export class UnusableData extends Error {}
+export class UnusableDataError extends Error {}

@@ -1,6 +1,6 @@
 import { timeOf } from '../clock';
 import { httpError } from '../http/httpError';
-import { type HistoryRow, isWatched, keyOf, placeUnder, WATCHED_RATIO } from './historyRow';
+import { type HistoryRow, isWatched, keyOf, placeBeforeMark, WATCHED_RATIO } from './historyRow';
 import type { HistorySave } from './syncBodies';
 
 function titleOf({ imdbId, mediaType: type, season, episode }: HistorySave) {
@@ -12,7 +12,7 @@ function titleOf({ imdbId, mediaType: type, season, episode }: HistorySave) {
 export const keyOfSave = (body: HistorySave) => keyOf(titleOf(body));
 
 /** Merges a device's save into the stored row `before`. */
-export function savedRow(body: HistorySave, before: HistoryRow | undefined, now: string): HistoryRow {
+export function mergeSave(body: HistorySave, before: HistoryRow | undefined, now: string): HistoryRow {
   const durationSeconds = Math.max(1, body.durationSeconds ?? 1);
   const progressSeconds = Math.min(durationSeconds, Math.max(0, body.progressSeconds ?? 0));
   const currentTime = body.currentTime ?? progressSeconds;
@@ -39,7 +39,7 @@ export function savedRow(body: HistorySave, before: HistoryRow | undefined, now:
     ...('nextEp' in next && { nextEp: next.nextEp, nextSeas: next.nextSeas ?? null }),
     isSeriesFinale: next.isSeriesFinale === true,
     isMark,
-    ...(isMark && placeUnder(before)),
+    ...(isMark && placeBeforeMark(before)),
     ...(animeRef !== undefined && { animeRef }),
   };
   for (const field of ['subtitleId', 'subtitleOffset', 'audioTrackId'] as const) {

@@ -8,7 +8,7 @@ import type { Database } from './database';
  * when it opens the accounts, and checks before each write that no other ID has replaced it. If one has, `onLost` is
  * called, which must not return.
  */
-export function forLastToOpen(folder: string, onLost: () => never) {
+export function guardOwnership(folder: string, onLost: () => never) {
   const path = join(folder, 'accounts.owner');
   const own = randomUUID();
   const hasNoted = writeNote(path, own);

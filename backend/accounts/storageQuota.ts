@@ -15,10 +15,10 @@ const FOR_REMOVALS = 32 * MEGABYTE;
 /** Extra space for small writes, since replacing a long text with a short one frees space. */
 const FOR_SMALL_CHANGES = 16 * MEGABYTE;
 
-export type Allowance = ReturnType<typeof createAllowance>;
+export type StorageQuota = ReturnType<typeof createStorageQuota>;
 
 /** Limits how much data accounts can store, since all of it is in memory too. */
-export function createAllowance(store: Store, accounts: Accounts, profiles: Profiles) {
+export function createStorageQuota(store: Store, accounts: Accounts, profiles: Profiles) {
   const sizeOf = (accountId: string) =>
     profiles.list(accountId).reduce((sum, { id }) => sum + store.sizeOf(id), store.sizeOf(accountId));
 
@@ -29,7 +29,7 @@ export function createAllowance(store: Store, accounts: Accounts, profiles: Prof
      * Call this before creating an account. If unconfirmed accounts take too much space, the largest are deleted, so
      * that nobody can block registration.
      */
-    makeRoom(forgetAccount: (accountId: string) => void): void {
+    makeSpace(forgetAccount: (accountId: string) => void): void {
       let size = sizeOfUnconfirmed();
       if (size <= OF_ALL_UNCONFIRMED) return;
       const sizes = accounts.unconfirmed().map(({ id }) => ({ id, size: sizeOf(id) }));
@@ -41,7 +41,7 @@ export function createAllowance(store: Store, accounts: Accounts, profiles: Prof
     },
 
     /** Rejects requests that may store data for an account that is full. */
-    requireRoom:
+    requireSpace:
       (requireSession: RequireAccount): RequireAccount =>
       (context, next) =>
         requireSession(context, async () => {

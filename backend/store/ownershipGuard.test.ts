@@ -2,13 +2,13 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { forLastToOpen } from './lastToOpen';
+import { guardOwnership } from './ownershipGuard';
 
 const home = mkdtempSync(join(tmpdir(), 'kinzo-last-'));
 afterAll(() => rmSync(home, { recursive: true }));
 
 function open(folder: string) {
-  const guard = forLastToOpen(folder, () => {
+  const guard = guardOwnership(folder, () => {
     throw new Error('lost');
   });
   return guard({ read: () => [], write: async () => {}, close: async () => {} });
