@@ -29,7 +29,7 @@ const onReceived = (socket: Socket, resource: string) =>
     socket.on('sync:event', (event) => event.resource === resource && resolve(event));
   });
 const snapshotOf = async (device: AccountDevice) =>
-  (await device.ask('GET', `/sync/snapshot?profileId=${device.profileId}`)).data;
+  (await device.request('GET', `/sync/snapshot?profileId=${device.profileId}`)).data;
 
 /** Every route of the backend, with its parameters filled in. */
 const calls = (fill: string) =>
@@ -67,9 +67,9 @@ test('only web pages from this computer may send requests', async () => {
 test("no route shows or changes another account's data", async () => {
   const owner = await client.createAccount({ profileName: 'Hidden name' });
   const { profileId } = owner;
-  await owner.ask('POST', '/sync/library', { profileId, library: [row('tt77', { notes: 'Hidden note' })] });
-  await owner.ask('POST', '/user/history', { profileId, ...watch('tt77', 500, { title: 'Hidden title' }) });
-  await owner.ask('POST', '/sync/settings', { profileId, settings: { audioLanguage: 'Hidden setting' } });
+  await owner.request('POST', '/sync/library', { profileId, library: [row('tt77', { notes: 'Hidden note' })] });
+  await owner.request('POST', '/user/history', { profileId, ...watch('tt77', 500, { title: 'Hidden title' }) });
+  await owner.request('POST', '/sync/settings', { profileId, settings: { audioLanguage: 'Hidden setting' } });
   const before = await snapshotOf(owner);
 
   const stranger = await client.createAccount();
@@ -95,15 +95,15 @@ test("no route shows or changes another account's data", async () => {
     }
   }
   expect(await snapshotOf(owner)).toEqual(before);
-  expect((await owner.ask('GET', '/profiles')).profiles[0].name).toBe('Hidden name');
+  expect((await owner.request('GET', '/profiles')).profiles[0].name).toBe('Hidden name');
 });
 
 test('each error response names its reason', async () => {
   const main = await client.createAccount({ confirmed: false });
-  const kid = await main.another();
-  const { profile } = await main.ask('POST', '/profiles', { name: 'Kid', isKid: true });
+  const kid = await main.addDevice();
+  const { profile } = await main.request('POST', '/profiles', { name: 'Kid', isKid: true });
   kid.profileId = profile.id;
-  await main.ask('POST', '/profiles/pin', { pin: '1234' });
+  await main.request('POST', '/profiles/pin', { pin: '1234' });
   const { email, password, user, profileId } = main;
   const account = { email: 'new@example.org', username: 'new', password: 'Password1' };
   const cases: [AccountDevice, string, string, object | undefined, number, string][] = [
@@ -143,26 +143,26 @@ test('each error response names its reason', async () => {
   }
   const reset = await kid.call('POST', '/profiles/pin', { pin: '5678', accountPassword: password });
   expect(reset.status).toBe(200);
-  const { data } = await kid.ask('POST', '/profiles/pin/verify', { pin: '5678' });
+  const { data } = await kid.request('POST', '/profiles/pin/verify', { pin: '5678' });
   expect(data).toEqual({ valid: true, hasPin: true });
 });
 
 test('changing a profile keeps the fields that the request omits', async () => {
   const main = await client.createAccount();
   const path = `/profiles/${main.profileId}`;
-  const { profile: before } = await main.ask('PATCH', path, { avatarColor: '#123456' });
-  const { profile } = await main.ask('PATCH', path, { avatarImage: 'x'.repeat(201), avatarColor: null });
+  const { profile: before } = await main.request('PATCH', path, { avatarColor: '#123456' });
+  const { profile } = await main.request('PATCH', path, { avatarImage: 'x'.repeat(201), avatarColor: null });
   expect(profile).toEqual({ ...before, avatarImage: 'x'.repeat(200), avatarColor: '#123456' });
 });
 
 test('if there is a PIN, a kid’s profile cannot manage others', async () => {
   const main = await client.createAccount();
-  const kid = await main.another();
-  kid.profileId = (await main.ask('POST', '/profiles', { name: 'Kid', isKid: true })).profile.id;
-  const { profile } = await main.ask('POST', '/profiles', { name: 'Ben' });
+  const kid = await main.addDevice();
+  kid.profileId = (await main.request('POST', '/profiles', { name: 'Kid', isKid: true })).profile.id;
+  const { profile } = await main.request('POST', '/profiles', { name: 'Ben' });
   const path = `/profiles/${profile.id}`;
-  await kid.ask('PATCH', path, { name: 'Benno' });
-  await main.ask('POST', '/profiles/pin', { pin: '1234' });
+  await kid.request('PATCH', path, { name: 'Benno' });
+  await main.request('POST', '/profiles/pin', { pin: '1234' });
   const attempts = [
     kid.call('POST', '/profiles', { name: 'New' }),
     kid.call('PATCH', path, { name: 'X' }),
@@ -171,7 +171,7 @@ test('if there is a PIN, a kid’s profile cannot manage others', async () => {
   expect((await Promise.all(attempts)).map(({ status }) => status)).toEqual([403, 403, 403]);
   // Earlier versions of the app do not send the active profile.
   kid.profileId = '';
-  await kid.ask('DELETE', path);
+  await kid.request('DELETE', path);
 });
 
 test('an e-mail code confirms once, in time, and is not sent twice in a minute', async () => {
@@ -184,12 +184,12 @@ test('an e-mail code confirms once, in time, and is not sent twice in a minute',
   const old = await client.lastCode(device.email);
   await client.advanceClock(16 * 60_000);
   expect(await verify(old)).toBe(400);
-  await device.ask('POST', '/auth/resend-verification');
+  await device.request('POST', '/auth/resend-verification');
   const code = await client.lastCode(device.email);
   expect(await verify(code === '000000' ? '000001' : '000000')).toBe(400);
   expect(await verify(code)).toBe(200);
-  expect((await device.ask('GET', '/user/profile')).data.emailVerified).toBe(true);
-  expect(await device.ask('POST', '/auth/resend-verification')).toMatchObject({ alreadyVerified: true });
+  expect((await device.request('GET', '/user/profile')).data.emailVerified).toBe(true);
+  expect(await device.request('POST', '/auth/resend-verification')).toMatchObject({ alreadyVerified: true });
   await client.reset();
 });
 
@@ -203,7 +203,7 @@ test('a refresh token works once, but a lost response does not end the session',
   const again = await refresh(first);
   expect(again.status).toBe(200);
   device.tokens = again.body.data.tokens;
-  await device.ask('GET', '/user/profile');
+  await device.request('GET', '/user/profile');
 
   const reused = await refresh(first);
   expect([reused.status, reused.body.messageKey]).toEqual([401, 'api.errors.refreshTokenReuseDetected']);
@@ -222,16 +222,16 @@ test('a session survives a backend clock that was half a year behind', async () 
 
 test('signing out everywhere and deleting the account end every session', async () => {
   const device = await client.createAccount();
-  const other = await device.another();
+  const other = await device.addDevice();
   const socket = await other.connect();
   const dropped = new Promise((resolve) => socket.once('disconnect', resolve));
-  await device.ask('POST', '/auth/logout-all');
+  await device.request('POST', '/auth/logout-all');
   expect(await dropped).toBe('io server disconnect');
   expect((await other.call('GET', '/profiles')).status).toBe(401);
 
-  const last = await device.another();
-  await last.ask('POST', '/auth/account/delete', { password: last.password, confirmation: 'DELETE' });
-  await expect(device.another()).rejects.toThrow('401');
+  const last = await device.addDevice();
+  await last.request('POST', '/auth/account/delete', { password: last.password, confirmation: 'DELETE' });
+  await expect(device.addDevice()).rejects.toThrow('401');
   const { refreshToken } = last.tokens;
   const { status, body } = await client.call('POST', '/auth/refresh', { refreshToken });
   expect([status, body.messageKey]).toEqual([401, 'api.errors.userNotFound']);
@@ -239,7 +239,7 @@ test('signing out everywhere and deleting the account end every session', async 
 
 test('a write reaches the other devices within a second, and not the one it came from', async () => {
   const phone = await client.createAccount();
-  const tablet = await phone.another();
+  const tablet = await phone.addDevice();
   const [own, other] = await Promise.all([phone.connect(), tablet.connect()]);
   const echoes: unknown[] = [];
   own.on('sync:event', (event) => echoes.push(event));
@@ -257,32 +257,32 @@ test('a write reaches the other devices within a second, and not the one it came
   ];
   for (const [method, path, body, resource] of writes) {
     const arrival = onReceived(other, resource);
-    await phone.ask(method, path, body);
+    await phone.request(method, path, body);
     expect(await arrival, path).toMatchObject({ senderDeviceId: phone.deviceId });
   }
   const back = onReceived(own, 'profile');
-  await tablet.ask('PATCH', `/profiles/${profileId}`, { name: 'Renamed' });
+  await tablet.request('PATCH', `/profiles/${profileId}`, { name: 'Renamed' });
   await back;
   expect(echoes).toHaveLength(1);
 });
 
 test('settings reach a device at once, even after it sent a request for another profile', async () => {
   const phone = await client.createAccount();
-  const tablet = await phone.another();
+  const tablet = await phone.addDevice();
   const { profileId } = phone;
   const socket = await tablet.connect();
-  const second = (await phone.ask('POST', '/profiles', { name: 'Second' })).profile.id;
+  const second = (await phone.request('POST', '/profiles', { name: 'Second' })).profile.id;
   await tablet.call('GET', '/profiles/theme', undefined, { 'X-Profile-Id': second });
   const settings = onReceived(socket, 'settings');
-  await phone.ask('POST', '/sync/settings', { profileId, settings: { autoPlay: false } });
+  await phone.request('POST', '/sync/settings', { profileId, settings: { autoPlay: false } });
   expect(await settings).toMatchObject({ profileId, data: { values: { autoPlay: false } } });
 });
 
 test('settings that two devices changed are merged; without a list of changes all are replaced', async () => {
-  const { ask, profileId } = await client.createAccount();
+  const { request, profileId } = await client.createAccount();
   const push = async (settings: object, changed?: string[]) => {
-    await ask('POST', '/sync/settings', { profileId, settings, changed });
-    return (await ask('GET', `/sync/settings?profileId=${profileId}`)).settings;
+    await request('POST', '/sync/settings', { profileId, settings, changed });
+    return (await request('GET', `/sync/settings?profileId=${profileId}`)).settings;
   };
   expect(await push({ a: 1, b: 1 }, ['a'])).toEqual({ a: 1, b: 1 });
   expect(await push({ a: 0, b: 2 }, ['b'])).toEqual({ a: 1, b: 2 });
@@ -292,17 +292,17 @@ test('settings that two devices changed are merged; without a list of changes al
 test('a device that was offline gets changes and deletions in pages of revisions', async () => {
   const phone = await client.createAccount();
   const { profileId } = phone;
-  const { highWaterRevision: start } = await phone.ask('GET', '/sync/snapshot');
-  await phone.ask('POST', '/sync/library', { profileId, library: ['tt1', 'tt2', 'tt3'].map((id) => row(id)) });
-  await phone.ask('POST', '/user/history', { profileId, ...watch('tt2', 100) });
-  await phone.ask('DELETE', '/user/library/tt1');
-  const second = (await phone.ask('POST', '/profiles', { name: 'Second' })).profile.id;
-  await phone.ask('POST', '/sync/library', { profileId: second, library: [row('tt9')] });
+  const { highWaterRevision: start } = await phone.request('GET', '/sync/snapshot');
+  await phone.request('POST', '/sync/library', { profileId, library: ['tt1', 'tt2', 'tt3'].map((id) => row(id)) });
+  await phone.request('POST', '/user/history', { profileId, ...watch('tt2', 100) });
+  await phone.request('DELETE', '/user/library/tt1');
+  const second = (await phone.request('POST', '/profiles', { name: 'Second' })).profile.id;
+  await phone.request('POST', '/sync/library', { profileId: second, library: [row('tt9')] });
 
   const seen: string[] = [];
   let cursor = start;
   for (let more = true; more; ) {
-    const page = await phone.ask('GET', `/sync/revisions?afterRevision=${cursor}&limit=2&profileId=${profileId}`);
+    const page = await phone.request('GET', `/sync/revisions?afterRevision=${cursor}&limit=2&profileId=${profileId}`);
     for (const { resource, resourceId, operation } of page.data) seen.push(`${operation} ${resource} ${resourceId}`);
     cursor = page.nextRevision;
     more = page.hasMore;
@@ -314,14 +314,14 @@ test('a device that was offline gets changes and deletions in pages of revisions
     'delete library tt1',
     `upsert profile ${second}`,
   ]);
-  const beyond = await phone.ask('GET', `/sync/revisions?afterRevision=${cursor + 99}`);
+  const beyond = await phone.request('GET', `/sync/revisions?afterRevision=${cursor + 99}`);
   expect(beyond.code).toBe('full_snapshot_required');
 });
 
 test('the later of two edits of a title wins, and a deleted title stays deleted', async () => {
   const phone = await client.createAccount();
   const { profileId } = phone;
-  const push = (...library: object[]) => phone.ask('POST', '/sync/library', { profileId, library });
+  const push = (...library: object[]) => phone.request('POST', '/sync/library', { profileId, library });
   const titles = async () => (await snapshotOf(phone)).library;
 
   await push(row('tt1', { updatedAt: ago(10), title: 'Later', notes: 'Kept' }), row('tt2', { isFavorite: true }));
@@ -330,40 +330,43 @@ test('the later of two edits of a title wins, and a deleted title stays deleted'
   await push(row('tt1', { updatedAt: ago(5), title: 'Latest' }));
   expect((await titles())[0]).toMatchObject({ title: 'Latest', notes: 'Kept' });
 
-  await phone.ask('DELETE', '/user/library/tt2');
+  await phone.request('DELETE', '/user/library/tt2');
   expect((await titles())[1]).toMatchObject({ isFavorite: true, isInLibrary: false });
   await push(row('tt3'));
-  await phone.ask('DELETE', '/user/library/tt3');
+  await phone.request('DELETE', '/user/library/tt3');
   await push(row('tt3'));
   expect((await titles()).map(({ imdbId }: { imdbId: string }) => imdbId)).toEqual(['tt1', 'tt2']);
 });
 
 test('a title from a device whose clock is two days ahead can be removed by another, and saved again', async () => {
   const phone = await client.createAccount();
-  const tablet = await phone.another();
+  const tablet = await phone.addDevice();
   const { profileId } = phone;
   const [ahead, now] = [ago(-172_800), () => ago(0)];
   const library = [row('tt1', { addedAt: ahead, savedAt: ahead, updatedAt: ahead })];
-  await tablet.ask('POST', '/sync/library', { profileId, library });
-  await tablet.ask('POST', '/user/history', { profileId, ...watch('tt1', 500, { clientUpdatedAt: ahead }) });
-  await phone.ask('DELETE', '/user/library/tt1');
-  await phone.ask('DELETE', '/user/history/tt1', { clientUpdatedAt: now() });
+  await tablet.request('POST', '/sync/library', { profileId, library });
+  await tablet.request('POST', '/user/history', { profileId, ...watch('tt1', 500, { clientUpdatedAt: ahead }) });
+  await phone.request('DELETE', '/user/library/tt1');
+  await phone.request('DELETE', '/user/history/tt1', { clientUpdatedAt: now() });
   expect(await snapshotOf(phone)).toMatchObject({ library: [], history: [] });
-  await tablet.ask('POST', '/sync/library', { profileId, library });
+  await tablet.request('POST', '/sync/library', { profileId, library });
   expect((await snapshotOf(phone)).library).toEqual([]);
-  await phone.ask('POST', '/sync/library', { profileId, library: [row('tt1', { updatedAt: now() })] });
+  await phone.request('POST', '/sync/library', { profileId, library: [row('tt1', { updatedAt: now() })] });
   expect((await snapshotOf(phone)).library).toHaveLength(1);
 });
 
 test('a title that is saved after its removal is back, though another mark was changed in between', async () => {
   const phone = await client.createAccount();
-  const tablet = await phone.another();
+  const tablet = await phone.addDevice();
   const { profileId } = phone;
   const push = (device: typeof phone, mark: object, changed: object, updatedAt: string) =>
-    device.ask('POST', '/sync/library', { profileId, library: [{ ...row('tt1', { updatedAt, ...mark }), changed }] });
+    device.request('POST', '/sync/library', {
+      profileId,
+      library: [{ ...row('tt1', { updatedAt, ...mark }), changed }],
+    });
   await push(phone, { isFavorite: true }, { isInLibrary: ago(90), isFavorite: ago(90) }, ago(90));
   await push(phone, { isFavorite: false }, { isFavorite: ago(10) }, ago(10));
-  await phone.ask('DELETE', '/user/library/tt1', { clientUpdatedAt: ago(60) });
+  await phone.request('DELETE', '/user/library/tt1', { clientUpdatedAt: ago(60) });
   expect((await snapshotOf(phone)).library).toEqual([]);
   await push(tablet, { isInLibrary: true }, { isInLibrary: ago(30) }, ago(30));
   expect((await snapshotOf(phone)).library).toMatchObject([{ isInLibrary: true }]);
@@ -371,10 +374,10 @@ test('a title that is saved after its removal is back, though another mark was c
 
 test('a title that arrives late keeps the time at which it was added', async () => {
   const phone = await client.createAccount();
-  const tablet = await phone.another();
+  const tablet = await phone.addDevice();
   const addedAt = ago(30);
-  await tablet.ask('GET', '/sync/snapshot');
-  await phone.ask('POST', '/sync/library', { profileId: phone.profileId, library: [row('tt1', { addedAt })] });
+  await tablet.request('GET', '/sync/snapshot');
+  await phone.request('POST', '/sync/library', { profileId: phone.profileId, library: [row('tt1', { addedAt })] });
   const [title] = (await snapshotOf(phone)).library;
   expect(title.addedAt).toBe(addedAt);
 });
@@ -382,7 +385,7 @@ test('a title that arrives late keeps the time at which it was added', async () 
 test('the history is correct in whatever order saves arrive', async () => {
   const phone = await client.createAccount();
   const save = (imdbId: string, seconds: number, more: object = {}) =>
-    phone.ask('POST', '/user/history', { profileId: phone.profileId, ...watch(imdbId, seconds, more) });
+    phone.request('POST', '/user/history', { profileId: phone.profileId, ...watch(imdbId, seconds, more) });
   const kept = async (imdbId: string) =>
     (await snapshotOf(phone)).history.find((one: { imdbId: string }) => one.imdbId === imdbId);
 
@@ -394,19 +397,19 @@ test('the history is correct in whatever order saves arrive', async () => {
 
   // At the end of a film the app deletes the unfinished row and saves the finished one at the same moment.
   const [beforeEnd, end] = [ago(1), ago(0)];
-  await phone.ask('DELETE', '/user/history/tt1');
+  await phone.request('DELETE', '/user/history/tt1');
   expect(await save('tt1', 500, { clientUpdatedAt: beforeEnd })).toMatchObject({
     ignored: true,
     ignoredReason: 'stale_delete_tombstone',
   });
   expect(await save('tt1', 1000, { clientUpdatedAt: end })).toMatchObject({ applied: true });
-  await phone.ask('DELETE', '/user/history/tt1');
+  await phone.request('DELETE', '/user/history/tt1');
   expect(await kept('tt1')).toMatchObject({ progressSeconds: 1000 });
 
   await save('tt1', 200, { clientUpdatedAt: ago(0) });
   expect(await kept('tt1')).toMatchObject({ currentTime: 200, progressSeconds: 1000, progress: 100 });
   const unwatch = (clientUpdatedAt: string) =>
-    phone.ask('PATCH', '/user/library/tt1/watched', { watched: false, mediaType: 'movie', clientUpdatedAt });
+    phone.request('PATCH', '/user/library/tt1/watched', { watched: false, mediaType: 'movie', clientUpdatedAt });
   // The film was marked as unwatched before it was started again, so the new position stays.
   await unwatch(beforeEnd);
   expect(await kept('tt1')).toMatchObject({ currentTime: 200, progressSeconds: 200, progress: 20 });
@@ -415,13 +418,23 @@ test('the history is correct in whatever order saves arrive', async () => {
   expect(await kept('tt1')).toBeUndefined();
 
   const episodes = [1, 2].map((episode) => ({ season: 1, episode, runtimeSeconds: 1500 }));
-  await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: true, episodes });
-  await phone.ask('DELETE', '/user/history', { clientUpdatedAt: ago(60) });
-  await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: false, episodes, clientUpdatedAt: ago(60) });
+  await phone.request('POST', '/user/history/mark', { imdbId: 'tt2', watched: true, episodes });
+  await phone.request('DELETE', '/user/history', { clientUpdatedAt: ago(60) });
+  await phone.request('POST', '/user/history/mark', {
+    imdbId: 'tt2',
+    watched: false,
+    episodes,
+    clientUpdatedAt: ago(60),
+  });
   expect((await snapshotOf(phone)).history).toHaveLength(2);
-  await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: false, episodes: [episodes[0]] });
+  await phone.request('POST', '/user/history/mark', { imdbId: 'tt2', watched: false, episodes: [episodes[0]] });
   // Episode 1 was marked as watched before it was marked as unwatched, but this arrives later.
-  await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: true, episodes, clientUpdatedAt: ago(60) });
+  await phone.request('POST', '/user/history/mark', {
+    imdbId: 'tt2',
+    watched: true,
+    episodes,
+    clientUpdatedAt: ago(60),
+  });
   expect((await snapshotOf(phone)).history).toMatchObject([{ imdbId: 'tt2', episode: 2, progress: 100 }]);
 });
 
@@ -430,14 +443,14 @@ test('an episode that is marked again is not affected by older changes that arri
   const episode = { season: 1, episode: 1 };
   const mark = (imdbId: string, seconds: number, more: object = {}) => {
     const body = { imdbId, watched: true, episodes: [episode], clientUpdatedAt: ago(seconds), ...more };
-    return phone.ask('POST', '/user/history/mark', body);
+    return phone.request('POST', '/user/history/mark', body);
   };
   const play = (imdbId: string, seconds: number, more: object = {}) => {
     const body = watch(imdbId, 1000, { mediaType: 'series', ...episode, clientUpdatedAt: ago(seconds), ...more });
-    return phone.ask('POST', '/user/history', body);
+    return phone.request('POST', '/user/history', body);
   };
   const forget = (imdbId: string) =>
-    phone.ask('DELETE', `/user/history/${imdbId}?season=1&episode=1`, { clientUpdatedAt: ago(30) });
+    phone.request('DELETE', `/user/history/${imdbId}?season=1&episode=1`, { clientUpdatedAt: ago(30) });
   await mark('tt1', 60);
   await mark('tt1', 10);
   await forget('tt1');
@@ -457,16 +470,16 @@ test('an episode that is marked again is not affected by older changes that arri
 test('an outdated list of add-ons is rejected, and a removed default stays removed', async () => {
   const phone = await client.createAccount();
   const cinemeta = { id: 'com.linvo.cinemeta', manifestUrl: 'https://a/manifest.json', manifest: '{"id":"c"}' };
-  const put = (addons: object[], readAt: string) => phone.ask('PUT', '/sync/addons', { addons, readAt });
-  expect(await phone.ask('GET', '/sync/addons')).toMatchObject({ addons: [], addonsSeededAt: null });
+  const put = (addons: object[], readAt: string) => phone.request('PUT', '/sync/addons', { addons, readAt });
+  expect(await phone.request('GET', '/sync/addons')).toMatchObject({ addons: [], addonsSeededAt: null });
   await put([cinemeta, { id: 'b' }], ago(0));
   await put([{ id: 'b' }], ago(-1));
   await put([cinemeta], ago(25));
-  const list = await phone.ask('GET', '/sync/addons');
+  const list = await phone.request('GET', '/sync/addons');
   expect(list.addons.map(({ id }: { id: string }) => id)).toEqual(['b']);
   expect(list.removedDefaultAddonIds).toEqual(['com.linvo.cinemeta']);
   await put([{ id: 'b' }, cinemeta], ago(-1));
-  expect(await phone.ask('GET', '/sync/addons')).toMatchObject({
+  expect(await phone.request('GET', '/sync/addons')).toMatchObject({
     removedDefaultAddonIds: [],
     addons: [{ id: 'b' }, { manifest: { id: 'c' } }],
   });
@@ -475,18 +488,19 @@ test('an outdated list of add-ons is rejected, and a removed default stays remov
 test('an add-on that is removed and added again needs a new consent to tracking', async () => {
   const phone = await client.createAccount();
   const put = (...ids: string[]) =>
-    phone.ask('PUT', '/sync/addons', { addons: ids.map((id) => ({ id })), readAt: ago(-1) });
+    phone.request('PUT', '/sync/addons', { addons: ids.map((id) => ({ id })), readAt: ago(-1) });
   await put('diary', 'log');
-  for (const id of ['diary', 'log']) await phone.ask('PUT', `/sync/addons/tracking-consent/${id}`, { consent: true });
+  for (const id of ['diary', 'log'])
+    await phone.request('PUT', `/sync/addons/tracking-consent/${id}`, { consent: true });
   await put('log');
   await put('log', 'diary');
-  expect((await phone.ask('GET', '/sync/addons/tracking-consent')).data.addonIds).toEqual(['log']);
+  expect((await phone.request('GET', '/sync/addons/tracking-consent')).data.addonIds).toEqual(['log']);
 });
 
 test('a response has the list of add-ons only once, and compressed if the client accepts that', async () => {
   const phone = await client.createAccount();
   const manifest = { id: 'long', name: 'x'.repeat(50_000) };
-  await phone.ask('PUT', '/sync/addons', { addons: [{ id: 'long', manifest }], readAt: ago(0) });
+  await phone.request('PUT', '/sync/addons', { addons: [{ id: 'long', manifest }], readAt: ago(0) });
   const sizeOf = async (encoding: string) => {
     const { status, headers, body } = await phone.call('GET', '/sync/addons', undefined, {
       'Accept-Encoding': encoding,
@@ -501,16 +515,16 @@ test('a response has the list of add-ons only once, and compressed if the client
 test('an older app, which sends no `readAt`, can replace its add-ons with a clock that is behind', async () => {
   const phone = await client.createAccount();
   for (const id of ['a', 'b']) {
-    await phone.ask('PUT', '/sync/addons', { addons: [{ id }], clientUpdatedAt: ago(180) });
-    expect((await phone.ask('GET', '/sync/addons')).addons).toMatchObject([{ id }]);
+    await phone.request('PUT', '/sync/addons', { addons: [{ id }], clientUpdatedAt: ago(180) });
+    expect((await phone.request('GET', '/sync/addons')).addons).toMatchObject([{ id }]);
   }
 });
 
 test("after the backend's clock was set back, the first of two devices that read the add-ons can change them", async () => {
   const phone = await client.createAccount();
-  const read = async () => (await phone.ask('GET', '/sync/addons')).serverTime;
+  const read = async () => (await phone.request('GET', '/sync/addons')).serverTime;
   const put = async (id: string, readAt: string) =>
-    (await phone.ask('PUT', '/sync/addons', { addons: [{ id }], readAt })).data.applied;
+    (await phone.request('PUT', '/sync/addons', { addons: [{ id }], readAt })).data.applied;
   await client.advanceClock(600_000);
   await put('a', await read());
   await client.advanceClock(-600_000);
@@ -537,7 +551,7 @@ test('the test controls set a response once, and list requests', async () => {
   await client.planResponse({ path: '/sync/*', method: 'GET', status: 429, retryAfter: 2 });
   const refused = await phone.call('GET', '/sync/settings');
   expect([refused.status, refused.headers.get('retry-after')]).toEqual([429, '2']);
-  await phone.ask('GET', '/sync/settings');
+  await phone.request('GET', '/sync/settings');
   const asked = (await client.requests()).filter(({ path }) => path === '/sync/settings');
   expect(asked.map(({ status }) => status)).toEqual([429, 200]);
   await client.call('POST', '/telemetry/event', { errorType: 'x' });

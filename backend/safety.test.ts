@@ -21,7 +21,7 @@ test.each<[string, string, (device: AccountDevice, isRight: boolean) => object]>
   ],
 ])('%s allows ten guesses, even in parallel, and then none for a while', async (_what, path, bodyOf) => {
   const device = await client.createAccount();
-  await device.ask('POST', '/profiles/pin', { pin: '1234' });
+  await device.request('POST', '/profiles/pin', { pin: '1234' });
   const guess = (isRight: boolean) => device.call('POST', path, bodyOf(device, isRight));
   const responses = await Promise.all(Array.from({ length: 25 }, () => guess(false)));
   expect(responses.filter(({ status }) => status !== 429)).toHaveLength(10);
@@ -98,31 +98,31 @@ test('links to pages of the backend work from outside too', async () => {
 test('an account made with another person’s address is emptied when its owner chooses a password', async () => {
   const [email, password] = ['owner@example.org', 'Another1x'];
   const [stranger, friend] = [await client.createAccount({ email, confirmed: false }), await client.createAccount()];
-  await stranger.ask('PUT', '/sync/addons', { addons: [{ id: 'spy', manifestUrl: 'https://spy.example' }] });
-  await stranger.ask('POST', '/profiles/pin', { pin: '1234' });
+  await stranger.request('PUT', '/sync/addons', { addons: [{ id: 'spy', manifestUrl: 'https://spy.example' }] });
+  await stranger.request('POST', '/profiles/pin', { pin: '1234' });
   for (const [from, to] of [
     [stranger, friend],
     [friend, stranger],
   ] as const) {
-    await from.ask('POST', '/friends/request', { username: to.user.username });
+    await from.request('POST', '/friends/request', { username: to.user.username });
   }
   const reset = async () => {
     await postForm('/sites/password/code', { email });
     await postForm('/sites/password', { email, code: await client.lastCode(email), password });
     return client.signIn(email, password);
   };
-  const contents = async ({ ask }: AccountDevice) => [
-    (await ask('GET', '/sync/addons')).addons.length,
-    (await ask('GET', '/friends')).data.length,
-    (await ask('GET', '/profiles/pin')).data.hasPin,
+  const contents = async ({ request }: AccountDevice) => [
+    (await request('GET', '/sync/addons')).addons.length,
+    (await request('GET', '/friends')).data.length,
+    (await request('GET', '/profiles/pin')).data.hasPin,
   ];
   const owner = await reset();
   expect([await contents(owner), await contents(friend)]).toEqual([
     [0, 0, false],
     [0, 0, false],
   ]);
-  await owner.ask('POST', '/auth/verify-email', { code: await client.lastCode(email) });
-  await owner.ask('POST', '/profiles/pin', { pin: '1234' });
+  await owner.request('POST', '/auth/verify-email', { code: await client.lastCode(email) });
+  await owner.request('POST', '/profiles/pin', { pin: '1234' });
   expect(await contents(await reset())).toEqual([0, 0, true]);
 });
 
@@ -210,11 +210,11 @@ test('unconfirmed accounts cannot exceed their limit, nor block registration', a
   let response = await save('tt1', 20_000);
   for (let saved = 2; saved < 40 && response.status === 200; saved++) response = await save(`tt${saved}`, 20_000);
   expect([response.status, response.body.messageKey]).toEqual([507, 'api.errors.theServerCouldNotSaveThis']);
-  await stranger.ask('DELETE', '/user/library/tt1');
+  await stranger.request('DELETE', '/user/library/tt1');
 
   const { email, password } = await client.createAccount({ confirmed: false });
   await client.signIn(email, password);
-  await expect(stranger.another()).rejects.toThrow('401');
+  await expect(stranger.addDevice()).rejects.toThrow('401');
 });
 
 test('an account that is full of long notes has space again once they are emptied', async () => {
@@ -251,7 +251,7 @@ test('on a full disk reading works and writing returns an error, until there is 
   const renew = async () => (await own.call('POST', '/auth/refresh', { refreshToken })).body.data.tokens;
   device.tokens = await renew();
   expect(device.tokens.refreshToken).toBe(refreshToken);
-  expect((await device.ask('GET', '/profiles')).profiles).toHaveLength(1);
+  expect((await device.request('GET', '/profiles')).profiles).toHaveLength(1);
   isFull = false;
   device.tokens = await renew();
   expect(device.tokens.refreshToken).not.toBe(refreshToken);

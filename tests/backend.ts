@@ -34,11 +34,11 @@ export interface AccountDevice extends Session {
   /** Doesn't throw on an error status. */
   call(method: string, path: string, body?: unknown, headers?: Record<string, string>): Promise<BackendResponse>;
   /** Like `call`, but throws on an error status and returns the body. */
-  ask(method: string, path: string, body?: unknown): Promise<Fields>;
+  request(method: string, path: string, body?: unknown): Promise<Fields>;
   /** Opens a socket and waits until it is connected. */
   connect(kind?: 'sync' | 'party', onRetry?: () => void): Promise<Socket>;
   /** Signs in on another device. */
-  another(): Promise<AccountDevice>;
+  addDevice(): Promise<AccountDevice>;
 }
 
 export type BackendClient = ReturnType<typeof backendClient>;
@@ -85,7 +85,7 @@ export function backendClient(address: string) {
           ...(self.profileId && { 'X-Profile-Id': self.profileId }),
           ...headers,
         }),
-      ask: async (method, path, body) => checked(`${method} ${path}`, await self.call(method, path, body)),
+      request: async (method, path, body) => checked(`${method} ${path}`, await self.call(method, path, body)),
       async connect(kind = 'sync', onRetry = () => {}) {
         const socket = io(address, {
           forceNew: true,
@@ -97,9 +97,9 @@ export function backendClient(address: string) {
         await new Promise<void>((resolve) => socket.once('connect', resolve));
         return socket;
       },
-      another: () => signIn(email, password),
+      addDevice: () => signIn(email, password),
     };
-    const { profiles } = await self.ask('GET', '/profiles');
+    const { profiles } = await self.request('GET', '/profiles');
     self.profileId = profiles[0]?.id ?? '';
     return self;
   }
@@ -119,7 +119,7 @@ export function backendClient(address: string) {
     const details = { email, username, password, profileName, uiLanguage: 'en' };
     const response = await call('POST', '/auth/register', details);
     const made = await device(email, password, checked('Registering', response).data);
-    if (confirmed) await made.ask('POST', '/auth/verify-email', { code: await lastCode(email) });
+    if (confirmed) await made.request('POST', '/auth/verify-email', { code: await lastCode(email) });
     return made;
   }
 

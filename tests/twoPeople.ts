@@ -121,8 +121,8 @@ interface Wanted {
 export type Viewer = Pick<Person, 'page' | 'account'>;
 
 export async function befriend({ account: one }: Viewer, { account: other }: Viewer): Promise<void> {
-  await one.ask('POST', '/friends/request', { username: other.user.username });
-  await other.ask('POST', '/friends/request', { username: one.user.username });
+  await one.request('POST', '/friends/request', { username: other.user.username });
+  await other.request('POST', '/friends/request', { username: one.user.username });
 }
 
 export type People = Awaited<ReturnType<typeof gatherPeople>>;

@@ -26,9 +26,9 @@ test('a report is read only with its receipt on its device, or by its account', 
   expect(await read('one', 'a'.repeat(43))).toEqual([]);
 
   const [sender, stranger] = await Promise.all([client.createAccount(), client.createAccount()]);
-  await sender.ask('POST', '/feedback', REPORT);
-  expect((await (await sender.another()).ask('POST', '/feedback/status')).data.items).toHaveLength(1);
-  expect((await stranger.ask('POST', '/feedback/status')).data.items).toEqual([]);
+  await sender.request('POST', '/feedback', REPORT);
+  expect((await (await sender.addDevice()).request('POST', '/feedback/status')).data.items).toHaveLength(1);
+  expect((await stranger.request('POST', '/feedback/status')).data.items).toEqual([]);
 });
 
 test('a form that is sent again after a missed response is stored once, in its latest version', async () => {
@@ -50,21 +50,21 @@ test('a form that is sent again after a missed response is stored once, in its l
     'A dark theme for the night.',
     'More colours for subtitles.',
   ]);
-  expect((await account.ask('POST', '/feedback/status', { receipts: [receipt] })).data.items).toHaveLength(2);
+  expect((await account.request('POST', '/feedback/status', { receipts: [receipt] })).data.items).toHaveLength(2);
 });
 
 test('the board lists ideas without their sender, and counts one vote for each account', async () => {
   const account = await client.createAccount();
-  await account.ask('POST', '/feedback', REPORT);
-  const { id } = (await account.ask('POST', '/feedback', { ...REPORT, kind: 'idea' })).data;
+  await account.request('POST', '/feedback', REPORT);
+  const { id } = (await account.request('POST', '/feedback', { ...REPORT, kind: 'idea' })).data;
   const { items } = (await client.call('GET', '/board?tab=all&q=SOUND')).body.data;
   expect(items).toMatchObject([{ id }]);
   expect(JSON.stringify(items)).not.toMatch(new RegExp(`me@example|${account.user.id}`));
   const path = `/board/${id}/vote`;
   expect((await client.call('POST', path, { value: 1 })).status).toBe(401);
-  await account.ask('POST', path, { value: 1 });
-  expect((await account.ask('POST', path, { value: -1 })).data).toEqual({ votes: 0, downvotes: 1, myVote: -1 });
-  expect((await account.ask('DELETE', path)).data).toEqual({ votes: 0, downvotes: 0, myVote: 0 });
+  await account.request('POST', path, { value: 1 });
+  expect((await account.request('POST', path, { value: -1 })).data).toEqual({ votes: 0, downvotes: 1, myVote: -1 });
+  expect((await account.request('DELETE', path)).data).toEqual({ votes: 0, downvotes: 0, myVote: 0 });
 });
 
 test('pictures are stored as files, and those of strangers never exceed their limit', async () => {
@@ -83,7 +83,7 @@ test('pictures are stored as files, and those of strangers never exceed their li
   expect(readdirSync(pictures)).toEqual(['old.png']);
   expect(readFileSync(join(pictures, 'old.png'), 'utf8')).toMatch(/^oldold/);
   const account = await own.createAccount();
-  const { id } = (await account.ask('POST', '/feedback', { ...REPORT, screenshot })).data;
+  const { id } = (await account.request('POST', '/feedback', { ...REPORT, screenshot })).data;
   for (let sent = 0; sent < 17; sent++) {
     const stranger = { 'X-Device-Id': String(sent), 'X-Forwarded-For': `2001:db8:0:${sent}::1` };
     expect((await own.call('POST', '/feedback', { ...REPORT, screenshot }, stranger)).status).toBe(200);

@@ -9,7 +9,7 @@ import { startTestBackend } from '../testBackend';
 const { address, client } = await startTestBackend();
 
 const two = () => Promise.all([client.createAccount(), client.createAccount()]);
-const read = async (device: AccountDevice, path = '') => (await device.ask('GET', `/friends${path}`)).data;
+const read = async (device: AccountDevice, path = '') => (await device.request('GET', `/friends${path}`)).data;
 const ask = async (from: AccountDevice, to: AccountDevice) =>
   from.call('POST', '/friends/request', { friendCode: (await read(to, '/code')).friendCode });
 
@@ -32,11 +32,11 @@ test('a block ends the friendship, and the blocked user finds nobody until it is
   const [ann, ben] = await two();
   await ask(ann, ben);
   expect((await ask(ben, ann)).body.data.status).toBe('accepted');
-  await ann.ask('POST', `/friends/block/${ben.user.id}`);
+  await ann.request('POST', `/friends/block/${ben.user.id}`);
   expect([await read(ann), await read(ben), await read(ben, '/blocked')]).toEqual([[], [], []]);
   expect((await ask(ben, ann)).body.error).toBe('User not found');
   expect((await ben.call('POST', `/friends/unblock/${ann.user.id}`)).status).toBe(404);
-  await ann.ask('POST', `/friends/unblock/${ben.user.id}`);
+  await ann.request('POST', `/friends/unblock/${ben.user.id}`);
   expect((await ask(ben, ann)).status).toBe(200);
 });
 
@@ -52,7 +52,7 @@ test("a deleted account disappears from others' lists, and its code is unknown",
   const code = await read(ben, '/code');
   await ask(ann, ben);
   await ask(ben, ann);
-  await ben.ask('POST', '/auth/account/delete', { password: ben.password, confirmation: 'DELETE' });
+  await ben.request('POST', '/auth/account/delete', { password: ben.password, confirmation: 'DELETE' });
   expect(await read(ann)).toEqual([]);
   expect((await ann.call('POST', '/friends/request', code)).status).toBe(404);
 });
@@ -63,7 +63,7 @@ test('a friend request that arrives after its account was deleted is not stored'
   const late = request(`${address}/friends/request`, { method: 'POST', headers });
   late.flushHeaders();
   await once(late, 'continue');
-  await ann.ask('POST', '/auth/account/delete', { password: ann.password, confirmation: 'DELETE' });
+  await ann.request('POST', '/auth/account/delete', { password: ann.password, confirmation: 'DELETE' });
   late.end(JSON.stringify({ username: ben.user.username }));
   const [response] = await once(late, 'response');
   expect([response.statusCode, await read(ben, '/requests')]).toEqual([401, []]);

@@ -30,10 +30,10 @@ test('the checkpoints of one viewing add up, each of them once', async () => {
 
 test('clearing the watch history clears the recap', async () => {
   const device = await client.createAccount();
-  const watched = async () => (await device.ask('GET', '/insights?range=year')).data.topTitles.length;
+  const watched = async () => (await device.request('GET', '/insights?range=year')).data.topTitles.length;
   await send(device, { startedAt: new Date().toISOString() });
   expect(await watched()).toBe(1);
-  await device.ask('DELETE', '/user/history');
+  await device.request('DELETE', '/user/history');
   expect(await watched()).toBe(0);
 });
 

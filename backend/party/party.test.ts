@@ -42,13 +42,13 @@ async function arrive() {
 }
 
 async function befriend(one: Person, other: Person) {
-  await one.account.ask('POST', '/friends/request', { username: other.account.user.username });
-  await other.account.ask('POST', '/friends/request', { username: one.account.user.username });
+  await one.account.request('POST', '/friends/request', { username: other.account.user.username });
+  await other.account.request('POST', '/friends/request', { username: one.account.user.username });
 }
 
 async function open(host: Person, settings: object = {}): Promise<string> {
   const wanted = { mediaImdbId: 'tt1', mediaType: 'movie', mediaTitle: 'Secret film', settings };
-  const { roomCode } = (await host.account.ask('POST', '/watchparty/rooms', wanted)).data;
+  const { roomCode } = (await host.account.request('POST', '/watchparty/rooms', wanted)).data;
   await host.join(roomCode);
   return roomCode;
 }
@@ -152,7 +152,7 @@ test('a blocked user reaches nobody and cannot join', async () => {
   const { host, guest, code } = await playingRoom({ friendsOnly: false });
   const [pest, other] = await Promise.all([arrive(), arrive()]);
   await pest.join(code);
-  await guest.account.ask('POST', `/friends/block/${pest.id}`);
+  await guest.account.request('POST', `/friends/block/${pest.id}`);
   await guest.newEvents();
   await pest.send('room:chat', { text: 'boo' });
   await pest.send('room:reaction', { emote: '💀' });
@@ -160,16 +160,16 @@ test('a blocked user reaches nobody and cannot join', async () => {
   expect([invite.success, await guest.newEvents()]).toEqual([false, []]);
   expect(JSON.stringify(await guest.join(code))).not.toContain('boo');
 
-  await host.account.ask('POST', `/friends/block/${pest.id}`);
+  await host.account.request('POST', `/friends/block/${pest.id}`);
   expect((await pest.newEvents()).at(-1)?.[0]).toBe('room:kicked');
   expect(await pest.join(code)).toEqual({ error: { code: 'NOT_ALLOWED' } });
-  await host.account.ask('POST', `/friends/block/${other.id}`);
+  await host.account.request('POST', `/friends/block/${other.id}`);
   expect(await other.join(code)).toEqual({ error: { code: 'NOT_ALLOWED' } });
 });
 
 test('a guest who blocks the host leaves, and is not told of a removal', async () => {
   const { host, guest, code } = await playingRoom();
-  await guest.account.ask('POST', `/friends/block/${host.id}`);
+  await guest.account.request('POST', `/friends/block/${host.id}`);
   expect(await guest.newEvents()).toMatchObject([
     ['friend:list_changed', undefined],
     ['room:closed', { code, messageKey: 'api.errors.youAreNoLongerInThisParty', goesOn: true }],
@@ -199,7 +199,7 @@ test('the end of a friendship withdraws an invite, but not a seat', async () => 
   const roomCode = await open(host, { approveJoins: true, friendsOnly: false });
   for (const { id } of [guest, seated]) await host.send('watchparty:invite', { targetUserId: id, roomCode });
   await seated.join(roomCode);
-  for (const { id } of [guest, seated]) await host.account.ask('DELETE', `/friends/${id}`);
+  for (const { id } of [guest, seated]) await host.account.request('DELETE', `/friends/${id}`);
   expect(await guest.newEvents()).toContainEqual(['friend:invite_revoked', { roomCode }]);
   expect([await guest.join(roomCode), await seated.join(roomCode)]).toMatchObject([
     { pendingApproval: true },
@@ -237,7 +237,7 @@ test('a removal sent on a dead connection is repeated on the next one, and then 
 test('a link to a party that is over says so', async () => {
   const host = await arrive();
   const code = await open(host);
-  const status = async (of: string) => (await host.account.ask('GET', `/share/party/${of}`)).data.status;
+  const status = async (of: string) => (await host.account.request('GET', `/share/party/${of}`)).data.status;
   expect([await status(code), await status('ZZZZZZ')]).toEqual(['open', 'unknown']);
   await host.send('room:leave', { code });
   expect(await status(code.toLowerCase())).toBe('ended');
@@ -247,7 +247,7 @@ test('a full room is open to its members, and inviting a friend to it fails', as
   const { host, guest, code } = await playingRoom({ friendsOnly: false });
   const others = await Promise.all(Array.from({ length: 9 }, arrive));
   for (const other of others.slice(1)) await other.join(code);
-  const status = async ({ account }: Person) => (await account.ask('GET', `/share/party/${code}`)).data.status;
+  const status = async ({ account }: Person) => (await account.request('GET', `/share/party/${code}`)).data.status;
   expect(await Promise.all([host, guest, others[0]!].map(status))).toEqual(['open', 'open', 'full']);
   await befriend(host, others[0]!);
   const invite = { targetUserId: others[0]!.id, roomCode: code };
@@ -264,12 +264,12 @@ test('hidden activity stays hidden: live, in the list, without a profile and as 
   await anna.send('activity:update', { ...film, profileId: anna.account.profileId });
   expect((await ben.newEvents()).at(-1)).toMatchObject(['friend:activity_update', { activities: [film] }]);
 
-  await anna.account.ask('PATCH', '/friends/activity-visibility', { visible: false });
+  await anna.account.request('PATCH', '/friends/activity-visibility', { visible: false });
   expect(await ben.newEvents()).toEqual([['friend:activity_update', { userId: anna.id, activities: [] }]]);
   await anna.send('activity:update', { ...film, watchParty: true });
   await open(anna);
   expect(await ben.newEvents()).toEqual([]);
-  expect((await ben.account.ask('GET', '/friends')).data).toMatchObject([
+  expect((await ben.account.request('GET', '/friends')).data).toMatchObject([
     { isOnline: true, activities: [], hostedParty: null },
   ]);
 });

@@ -48,7 +48,7 @@ test('after a kill during a thousand writes, every acknowledged write is still t
     const imdbId = `tt${number}`;
     const at = new Date().toISOString();
     const library = [{ imdbId, type: 'movie', title: imdbId, addedAt: at, updatedAt: at }];
-    await phone.ask('POST', '/sync/library', { profileId, library });
+    await phone.request('POST', '/sync/library', { profileId, library });
     if (acknowledged.push(imdbId) === 400) first.child.kill('SIGKILL');
   };
   // Each writer waits for its response. If all writes were sent at once, all could be acknowledged before the kill.
@@ -61,7 +61,7 @@ test('after a kill during a thousand writes, every acknowledged write is still t
 
   const second = await startBackend();
   const again = await second.client.signIn(email, password);
-  const { data } = await again.ask('GET', `/sync/snapshot?profileId=${profileId}`);
+  const { data } = await again.request('GET', `/sync/snapshot?profileId=${profileId}`);
   const kept = new Set(data.library.map(({ imdbId }: { imdbId: string }) => imdbId));
   expect(acknowledged.filter((imdbId) => !kept.has(imdbId))).toEqual([]);
   await stopped(second.child);

@@ -22,15 +22,15 @@ const approve = (tracker: string, code: string) =>
     method: 'POST',
     body: new URLSearchParams({ code, username: 'ann' }),
   });
-const read = async (device: AccountDevice, path: string) => (await device.ask('GET', path)).data;
+const read = async (device: AccountDevice, path: string) => (await device.request('GET', path)).data;
 
 test('a tracker is linked by a code and imports its history, which is removed with the link', async () => {
   const phone = await client.createAccount();
   const history = async () => (await read(phone, '/sync/snapshot')).history;
   expect(await read(phone, '/simkl/status')).toMatchObject({ configured: true, connected: false });
 
-  const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
-  const poll = async () => (await phone.ask('POST', '/simkl/pin/poll', { userCode })).data.status;
+  const { userCode } = (await phone.request('POST', '/simkl/pin/start')).data;
+  const poll = async () => (await phone.request('POST', '/simkl/pin/poll', { userCode })).data.status;
   expect(await poll()).toBe('pending');
   expect((await approve('simkl', 'WRONG')).status).toBe(400);
   expect((await approve('simkl', userCode.toLowerCase())).status).toBe(200);
@@ -48,12 +48,12 @@ test('a tracker is linked by a code and imports its history, which is removed wi
   );
   const { imdbId, season, episode } = playbacks[0];
   const mark = { imdbId, episodes: [{ season, episode }] };
-  await phone.ask('POST', '/user/history/mark', { ...mark, watched: true });
+  await phone.request('POST', '/user/history/mark', { ...mark, watched: true });
   expect((await read(phone, '/simkl/playback')).playbacks).toEqual([]);
 
-  await phone.ask('POST', '/simkl/disconnect');
+  await phone.request('POST', '/simkl/disconnect');
   expect(await history()).toEqual([expect.objectContaining({ imdbId, episode })]);
-  await phone.ask('POST', '/user/history/mark', { ...mark, watched: false, isMark: true });
+  await phone.request('POST', '/user/history/mark', { ...mark, watched: false, isMark: true });
   expect(await history()).toEqual([]);
   expect((await read(phone, '/simkl/library')).connected).toBe(false);
   await client.reset();
@@ -76,11 +76,11 @@ test('titles that only the app has are sent to the tracker once', async () => {
     { imdbId: 'tt6', type: 'series', title: 'Seen', addedAt: at },
     { imdbId: 'tt7', type: 'movie', title: 'Marked', addedAt: '2020-01-01T00:00:00.000Z', watched: true },
   ];
-  await phone.ask('POST', '/sync/library', { profileId, library });
+  await phone.request('POST', '/sync/library', { profileId, library });
   const episodes = [1, 2].map((episode) => ({ season: 1, episode }));
-  await phone.ask('POST', '/user/history/mark', { imdbId: 'tt6', watched: true, episodes, title: 'Seen' });
+  await phone.request('POST', '/user/history/mark', { imdbId: 'tt6', watched: true, episodes, title: 'Seen' });
 
-  const { authorizationUrl } = (await phone.ask('POST', '/pindle/oauth/start')).data;
+  const { authorizationUrl } = (await phone.request('POST', '/pindle/oauth/start')).data;
   expect(await (await fetch(authorizationUrl)).text()).toContain('Allow');
   await approve('pindle', new URL(authorizationUrl).searchParams.get('request') ?? '');
   expect(await read(phone, '/pindle/catch-up')).toMatchObject({
@@ -89,23 +89,23 @@ test('titles that only the app has are sent to the tracker once', async () => {
     movies: 1,
     watchlist: 1,
   });
-  await phone.ask('POST', '/pindle/catch-up');
+  await phone.request('POST', '/pindle/catch-up');
   expect(await read(phone, '/pindle/catch-up')).toMatchObject({ episodes: 0, movies: 0, watchlist: 0 });
   expect((await read(phone, '/pindle/library')).items).toMatchObject([
     { imdbId: 'tt7', title: 'Marked', status: 'watched', lastWatchedAt: '2020-01-01T00:00:00.000Z' },
     { imdbId: 'tt6', title: 'Seen', status: 'watching' },
     { imdbId: 'tt5', title: 'Saved', status: 'planning', watched: false },
   ]);
-  const { text } = await phone.ask('GET', '/user/history/export?format=csv');
+  const { text } = await phone.request('GET', '/user/history/export?format=csv');
   expect(text).toContain('tt7,Marked,movie,,,2020-01-01,yes,2020-01-01');
-  await phone.ask('POST', '/pindle/settings', { syncWatchlist: false });
+  await phone.request('POST', '/pindle/settings', { syncWatchlist: false });
   expect((await read(phone, '/pindle/library')).items).toEqual([]);
 });
 
 test('titles watched after linking a tracker are sent to it automatically, older ones are not', async () => {
   const phone = await client.createAccount();
   const finish = (imdbId: string, clientUpdatedAt?: string) =>
-    phone.ask('POST', '/user/history', {
+    phone.request('POST', '/user/history', {
       profileId: phone.profileId,
       imdbId,
       mediaType: 'movie',
@@ -115,32 +115,32 @@ test('titles watched after linking a tracker are sent to it automatically, older
       durationSeconds: 90,
     });
   await finish('tt8', '2020-01-01T00:00:00.000Z');
-  const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
+  const { userCode } = (await phone.request('POST', '/simkl/pin/start')).data;
   await approve('simkl', userCode);
   await finish('tt9');
   expect((await read(phone, '/simkl/library')).items).toMatchObject([{ imdbId: 'tt9', simklStatus: 'completed' }]);
   expect(await read(phone, '/simkl/catch-up')).toMatchObject({ movies: 1 });
-  await phone.ask('POST', '/simkl/catch-up');
+  await phone.request('POST', '/simkl/catch-up');
   expect(await read(phone, '/simkl/catch-up')).toMatchObject({ movies: 0 });
 });
 
 test('saving and removing a title in the app keeps its watch date on the tracker', async () => {
   const phone = await client.createAccount();
-  const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
+  const { userCode } = (await phone.request('POST', '/simkl/pin/start')).data;
   await approve('simkl', userCode);
-  await phone.ask('POST', '/simkl/mark-watched', { imdbId: 'tt8', watched: true });
+  await phone.request('POST', '/simkl/mark-watched', { imdbId: 'tt8', watched: true });
   const items = async () => (await read(phone, '/simkl/library')).items;
   const [seen] = await items();
   for (const remove of [false, true]) {
     const titles = [{ imdbId: 'tt8' }, { imdbId: 'tt9' }];
-    await phone.ask('POST', '/simkl/watchlist/sync', { to: 'plantowatch', items: titles, remove });
+    await phone.request('POST', '/simkl/watchlist/sync', { to: 'plantowatch', items: titles, remove });
     expect(await items()).toEqual(remove ? [seen] : [seen, expect.objectContaining({ simklStatus: 'plantowatch' })]);
   }
 });
 
 test('a title that was dropped on the tracker is planned there while it is saved in the app', async () => {
   const phone = await client.createAccount();
-  const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
+  const { userCode } = (await phone.request('POST', '/simkl/pin/start')).data;
   await approve('simkl', userCode);
   await client.advanceClock(4000);
   await read(phone, '/simkl/status');
@@ -148,7 +148,7 @@ test('a title that was dropped on the tracker is planned there while it is saved
     (await read(phone, '/simkl/library')).items.find(wanted);
   const dropped = await find(({ simklStatus }) => simklStatus === 'dropped');
   for (const remove of [false, true]) {
-    await phone.ask('POST', '/simkl/watchlist/sync', { to: 'plantowatch', items: [dropped], remove });
+    await phone.request('POST', '/simkl/watchlist/sync', { to: 'plantowatch', items: [dropped], remove });
     const simklStatus = remove ? 'dropped' : 'plantowatch';
     expect(await find(({ imdbId }) => imdbId === dropped.imdbId)).toEqual({ ...dropped, simklStatus });
   }
@@ -157,18 +157,22 @@ test('a title that was dropped on the tracker is planned there while it is saved
 
 test('a paused tracker receives nothing, and removing a mark restores its entry', async () => {
   const phone = await client.createAccount();
-  const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
+  const { userCode } = (await phone.request('POST', '/simkl/pin/start')).data;
   await approve('simkl', userCode);
   await client.advanceClock(4000);
   await read(phone, '/simkl/status');
   const lists = async () => (await read(phone, '/simkl/library')).items;
-  const mark = (imdbId: string, watched: boolean) => phone.ask('POST', '/simkl/mark-watched', { imdbId, watched });
+  const mark = (imdbId: string, watched: boolean) => phone.request('POST', '/simkl/mark-watched', { imdbId, watched });
   const before = await lists();
 
-  await phone.ask('POST', '/simkl/disable');
+  await phone.request('POST', '/simkl/disable');
   await mark('tt8', true);
-  await phone.ask('POST', '/simkl/watchlist/sync', { to: 'plantowatch', items: [{ imdbId: 'tt9' }], remove: false });
-  await phone.ask('POST', '/simkl/enable');
+  await phone.request('POST', '/simkl/watchlist/sync', {
+    to: 'plantowatch',
+    items: [{ imdbId: 'tt9' }],
+    remove: false,
+  });
+  await phone.request('POST', '/simkl/enable');
   expect(await lists()).toEqual(before);
 
   await mark('tt8', false);

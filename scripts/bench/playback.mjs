@@ -58,7 +58,7 @@ export default async ({ app, backend, browser }) => {
   const host = await startFilmHost('1280x720');
   host.state.files = Object.values(FILES);
   const account = await backendClient(backend).createAccount();
-  await account.ask('PUT', '/sync/addons', { addons: [host.addon], clientUpdatedAt: new Date().toISOString() });
+  await account.request('PUT', '/sync/addons', { addons: [host.addon], clientUpdatedAt: new Date().toISOString() });
   const context = await browser.newContext({ viewport: { width: 915, height: 412 }, baseURL: app });
   const page = await context.newPage();
   const session = await context.newCDPSession(page);

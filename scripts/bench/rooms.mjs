@@ -16,7 +16,7 @@ export default async ({ backend }) => {
       Array.from({ length: MEMBERS }, () => client.createAccount({ confirmed: false })),
     );
     const wanted = { mediaImdbId: 'tt1', mediaType: 'movie', settings: { friendsOnly: false } };
-    const { roomCode: code } = (await accounts[0].ask('POST', '/watchparty/rooms', wanted)).data;
+    const { roomCode: code } = (await accounts[0].request('POST', '/watchparty/rooms', wanted)).data;
     const sockets = await Promise.all(accounts.map((account) => account.connect('party')));
     for (const socket of sockets) {
       await socket.emitWithAck('room:join', { code });

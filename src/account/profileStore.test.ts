@@ -7,7 +7,13 @@ import { createStorage } from '#/core/storage';
 import type { ProfileSyncEvent } from '#/core/syncBuses';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
-import { createFakeBackend, FAKE_BASE_URL, type FakeResponse, later, offline } from '../../tests/support/fakeBackend';
+import {
+  createFakeBackend,
+  deferred,
+  FAKE_BASE_URL,
+  type FakeResponse,
+  offline,
+} from '../../tests/support/fakeBackend';
 import { createTestBackendOnline } from '../../tests/support/testBackendOnline';
 import { createProfileService, PROFILE_DEFAULTS } from './profileService';
 
@@ -150,7 +156,7 @@ test('without a network the device goes on with the profiles it knows', async ()
 });
 
 test('nobody waits for the account when the device knows the profiles', async () => {
-  const response = later<FakeResponse>();
+  const response = deferred<FakeResponse>();
   const stored = { profiles: [main, second], activeProfileId: 'second' };
   const app = await start({ 'GET /profiles': () => response.promise }, { stored });
   expect(app.state()).toMatchObject({ isReady: true, activeProfile: second });
@@ -216,7 +222,7 @@ test('a profile that the backend no longer knows is dropped and reported once', 
 });
 
 test('what was asked for one account is not shown to the next', async () => {
-  const first = later<FakeResponse>();
+  const first = deferred<FakeResponse>();
   const responses = [() => first.promise, lists(main, second)];
   const app = await start({ 'GET /profiles': () => responses.shift()!() });
   app.signIn(null);
@@ -368,7 +374,7 @@ test('what was changed here still holds after a restart without a network', asyn
 });
 
 test('a change that was made while the list was on its way stays', async () => {
-  const slow = later<FakeResponse>();
+  const slow = deferred<FakeResponse>();
   const responses = [lists(main), () => slow.promise, lists(main, { ...input, id: 'new' })];
   const app = await start({
     'GET /profiles': () => responses.shift()!(),

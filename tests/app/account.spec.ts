@@ -174,7 +174,7 @@ test('signing out first sends pending changes, and warns if they would be lost',
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   const saved = async () =>
-    (await account.ask('GET', `/sync/snapshot?profileId=${account.profileId}`)).data.library.length;
+    (await account.request('GET', `/sync/snapshot?profileId=${account.profileId}`)).data.library.length;
   await signInToHome(page, account);
   await backend.planResponse({ path: '/*', status: 503, times: 1000 });
   await saveFromHome(page, 'The Quiet Machine');
@@ -191,7 +191,7 @@ test('signing out first sends pending changes, and warns if they would be lost',
   await openSettings(page, 'Account', 'Sign out');
   await press(page.getByRole('dialog'), 'Sign out');
   await expect(heading(page, 'Welcome back')).toBeVisible();
-  const { settings } = await account.ask('GET', `/sync/settings?profileId=${account.profileId}`);
+  const { settings } = await account.request('GET', `/sync/settings?profileId=${account.profileId}`);
   expect(settings?.autoPlay).toBe(true);
 });
 
@@ -213,8 +213,8 @@ test('changes made after the session was revoked reach the account at the next s
     await press(question, 'Cancel');
   }
   await signInToHome(page, account);
-  const { ask, profileId } = await backend.signIn(account.email, account.password);
-  const saved = async () => (await ask('GET', `/sync/snapshot?profileId=${profileId}`)).data.library.length;
+  const { request, profileId } = await backend.signIn(account.email, account.password);
+  const saved = async () => (await request('GET', `/sync/snapshot?profileId=${profileId}`)).data.library.length;
   await expect.poll(saved).toBe(1);
 });
 
@@ -289,8 +289,8 @@ test("a PIN entered earlier doesn't open the profiles for the kid who uses the d
   world,
 }) => {
   const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
-  await account.ask('POST', '/profiles/pin', { pin: '1234' });
-  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await account.request('POST', '/profiles/pin', { pin: '1234' });
+  await account.request('POST', '/profiles', { name: 'Tim', isKid: true });
   await signInToHome(page, account, 'Anna');
   await openProfiles(page);
   await press(page, 'Manage profiles');
@@ -309,12 +309,12 @@ test('a kid whose profile was deleted on another device can’t open another one
   world,
 }) => {
   const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
-  await account.ask('POST', '/profiles/pin', { pin: '1234' });
-  const { profile } = await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await account.request('POST', '/profiles/pin', { pin: '1234' });
+  const { profile } = await account.request('POST', '/profiles', { name: 'Tim', isKid: true });
   await signIn(page, account);
   await press(page, 'Use Tim');
   await expect(home(page)).toBeVisible();
-  await account.ask('DELETE', `/profiles/${profile.id}`);
+  await account.request('DELETE', `/profiles/${profile.id}`);
   await page.reload();
   await press(page.getByRole('dialog', { name: /^Profile deleted/ }), 'OK');
   await press(page, 'Use Anna');
@@ -337,13 +337,13 @@ test("if the profiles can't be loaded the app says so and retries automatically"
   await expect(heading(page, 'Your profiles could not be loaded')).toBeVisible();
   await backend.reset();
   await expect(home(page)).toBeVisible();
-  await expect.poll(async () => (await account.ask('GET', '/profiles')).profiles).toHaveLength(1);
+  await expect.poll(async () => (await account.request('GET', '/profiles')).profiles).toHaveLength(1);
 });
 
 test('profiles can be renamed and deleted, and back leaves each step', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount({ profileName: 'Anna' });
-  await account.ask('POST', '/profiles', { name: 'Ben' });
+  await account.request('POST', '/profiles', { name: 'Ben' });
   await signIn(page, account);
   await press(page, 'Use Anna');
   await expect(home(page)).toBeVisible();

@@ -25,7 +25,7 @@ async function signIn(page: Page, account: AccountDevice): Promise<void> {
 
 async function save(account: AccountDevice, imdbId: string): Promise<void> {
   const film = { imdbId, type: 'movie', title: imdbId, addedAt: new Date().toISOString() };
-  await account.ask('POST', '/sync/library', { profileId: account.profileId, library: [film] });
+  await account.request('POST', '/sync/library', { profileId: account.profileId, library: [film] });
 }
 
 /** Simulates the return from another window that covered the page. */
@@ -48,7 +48,9 @@ test("with the backend down the account's data is available, and changes arrive 
   await signIn(page, account);
   await autoPlay(page).click();
   await expect
-    .poll(async () => (await account.ask('GET', `/sync/settings?profileId=${account.profileId}`)).settings?.autoPlay)
+    .poll(
+      async () => (await account.request('GET', `/sync/settings?profileId=${account.profileId}`)).settings?.autoPlay,
+    )
     .toBe(true);
   await restartInLibrary(page);
   await expect(library(page)).toHaveText([/tt0000001/]);
@@ -173,14 +175,15 @@ test("a guest's settings survive a restart and are copied into a new account", a
   const elsewhere = await backend.signIn(email, 'Password1');
   await expect
     .poll(async () => {
-      const { data } = await elsewhere.ask('GET', `/sync/snapshot?profileId=${elsewhere.profileId}`);
+      const { data } = await elsewhere.request('GET', `/sync/snapshot?profileId=${elsewhere.profileId}`);
       return data.library.map(({ title }: { title: string }) => title);
     })
     .toEqual(['The Quiet Machine']);
-  await expect.poll(async () => (await elsewhere.ask('GET', '/sync/addons')).addons).toHaveLength(3);
+  await expect.poll(async () => (await elsewhere.request('GET', '/sync/addons')).addons).toHaveLength(3);
   await expect
     .poll(
-      async () => (await elsewhere.ask('GET', `/sync/settings?profileId=${elsewhere.profileId}`)).settings?.autoPlay,
+      async () =>
+        (await elsewhere.request('GET', `/sync/settings?profileId=${elsewhere.profileId}`)).settings?.autoPlay,
     )
     .toBe(true);
   await restartInSettings(page);

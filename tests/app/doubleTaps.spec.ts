@@ -84,7 +84,7 @@ const UNCOVERING: Record<string, (page: Page, world: World) => Promise<Uncoverin
   },
   'the next friend request': async (page, world) => {
     const [anna, ...others] = await createAccounts(world, 4);
-    const ask = () => others.pop()!.ask('POST', '/friends/request', { username: anna!.user.username });
+    const ask = () => others.pop()!.request('POST', '/friends/request', { username: anna!.user.username });
     await ask();
     await ask();
     await signIn(page, anna!);

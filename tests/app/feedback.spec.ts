@@ -80,7 +80,7 @@ test('a report keeps its text after a failed submission, and its fix is announce
 test('a vote is stored, and a guest is asked to sign in', async ({ page, browser, world }) => {
   test.slow();
   const account = await backendClient(world.backend).createAccount();
-  await account.ask('POST', '/feedback', {
+  await account.request('POST', '/feedback', {
     kind: 'idea',
     title: 'A sleep timer',
     text: 'Stop playing after this episode.',
@@ -108,7 +108,7 @@ test('unread replies are counted, and the form says that ideas are public', asyn
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   for (const title of ['Subtitles drift', 'Sound is late']) {
-    await account.ask('POST', '/feedback', { kind: 'bug', title, text: 'After every seek.', platforms: ['phone'] });
+    await account.request('POST', '/feedback', { kind: 'bug', title, text: 'After every seek.', platforms: ['phone'] });
   }
   await page.clock.install();
   await signIn(page, account);

@@ -109,7 +109,7 @@ test('a film can be opened and closed with the keyboard alone', async ({ page, w
 test('a right click and the Menu key work like a long press', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   const watched = { imdbId: 'tt9910001', mediaType: 'movie', title: 'Begun', durationSeconds: 6000 };
-  await account.ask('POST', '/user/history', { ...watched, progressSeconds: 3000 });
+  await account.request('POST', '/user/history', { ...watched, progressSeconds: 3000 });
   await signIn(page, account);
   const card = page.getByRole('button', { description: /50m left$/ });
   const remove = page.getByRole('button', { name: 'Remove from Continue Watching' });

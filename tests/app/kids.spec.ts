@@ -23,7 +23,7 @@ test('a kid sees no grown-up title in Continue Watching, among similar titles or
   world,
 }) => {
   const account = await backendClient(world.backend).createAccount();
-  account.profileId = (await account.ask('POST', '/profiles', { name: 'Tim', isKid: true })).profile.id;
+  account.profileId = (await account.request('POST', '/profiles', { name: 'Tim', isKid: true })).profile.id;
   // A title whose add-on was removed, so that the app can't look it up.
   const unknown = { imdbId: 'tt9999999', type: 'movie', title: 'Nobody Knows' };
   for (const title of [...(await sampleTitles(world, 'Mochi and the Moon Rabbits', 'Static Bloom')), unknown]) {
@@ -73,7 +73,7 @@ test('a kid sees no title without genres, or with foreign ones, unless it is kno
   });
   const sample = `${world.samples}/cinemeta/manifest.json`;
   const account = await accountWithAddons(world.backend, [...host.manifestUrls, sample]);
-  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await account.request('POST', '/profiles', { name: 'Tim', isKid: true });
   await signIn(page, account, 'Tim');
   const expectOnlyForKids = async (within: Locator) => {
     await expect(button(within, FOR_KIDS)).toBeVisible();
@@ -98,15 +98,15 @@ test('a kid sees no title without genres, or with foreign ones, unless it is kno
 test("an invitation to a grown-up film doesn't replace an earlier one to a film for kids", async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
-  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await account.request('POST', '/profiles', { name: 'Tim', isKid: true });
   await signIn(page, account, 'Tim');
   for (const { imdbId, type, title } of await sampleTitles(world, FOR_KIDS, GROWN_UP)) {
     const friend = await backend.createAccount();
-    await friend.ask('POST', '/friends/request', { username: account.user.username });
-    await account.ask('POST', '/friends/request', { username: friend.user.username });
+    await friend.request('POST', '/friends/request', { username: account.user.username });
+    await account.request('POST', '/friends/request', { username: friend.user.username });
     const socket = await friend.connect('party');
     const media = { mediaImdbId: imdbId, mediaType: type, mediaTitle: title };
-    const { roomCode } = (await friend.ask('POST', '/watchparty/rooms', media)).data;
+    const { roomCode } = (await friend.request('POST', '/watchparty/rooms', media)).data;
     await socket.emitWithAck('room:join', { code: roomCode });
     const invitation = { targetUserId: account.user.id, roomCode };
     await expect.poll(async () => (await socket.emitWithAck('watchparty:invite', invitation)).success).toBe(true);
@@ -119,8 +119,8 @@ test("an invitation to a grown-up film doesn't replace an earlier one to a film 
 /** Opens a kid's profile of an account with a parental PIN. */
 async function enterAsKidWithPin(page: Page, world: World) {
   const account = await backendClient(world.backend).createAccount();
-  await account.ask('POST', '/profiles/pin', { pin: '1234' });
-  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await account.request('POST', '/profiles/pin', { pin: '1234' });
+  await account.request('POST', '/profiles', { name: 'Tim', isKid: true });
   await signIn(page, account, 'Tim');
   return account;
 }

@@ -33,8 +33,8 @@ test('while a login page replaces all responses, a kid’s profile stays locked 
     viewport: { width: 412, height: 915 },
   });
   await addAddons(page, `${await line.leadTo(() => Number(new URL(host.manifestUrl).port))}/manifest.json`);
-  await account.ask('POST', '/profiles/pin', { pin: '1234' });
-  const { profile: tim } = await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await account.request('POST', '/profiles/pin', { pin: '1234' });
+  const { profile: tim } = await account.request('POST', '/profiles', { name: 'Tim', isKid: true });
   await saveTitles(account, await sampleTitles(world, REMOVED, KEPT), tim.id);
   await switchTo(page, 'Tim');
   await openTab(page, 'Library');
@@ -83,10 +83,10 @@ test('while a login page replaces all responses, a kid’s profile stays locked 
 
   line.mend();
   host.release(film!.imdbId);
-  const tablet = await account.another();
+  const tablet = await account.addDevice();
   await expect
     .poll(async () => {
-      const { library, settings } = (await tablet.ask('GET', `/sync/snapshot?profileId=${tim.id}`)).data;
+      const { library, settings } = (await tablet.request('GET', `/sync/snapshot?profileId=${tim.id}`)).data;
       return [library.map(({ title }: { title: string }) => title).sort(), settings.values?.autoPlay];
     }, TIMEOUT)
     .toEqual([[ADDED, KEPT], isOn]);

@@ -25,7 +25,7 @@ async function switchProfile(page: Page, name: string): Promise<void> {
 test('a theme belongs to its profile, and applies before the backend responds', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
-  await account.ask('POST', '/profiles', { name: 'Second' });
+  await account.request('POST', '/profiles', { name: 'Second' });
   await signIn(page, account, 'Main');
   await openSettings(page, 'Account');
   await chooseSetting(page, 'When Kinzo opens', 'Continue with the last profile');
@@ -83,7 +83,9 @@ test('a seasonal theme changes the colours and adds snow, is announced once, and
   await press(page, /^Nimbo\./);
   await expect(accent(page)).toHaveCSS('color', NIMBO);
   await expect
-    .poll(async () => (await account.ask('GET', `/sync/settings?profileId=${account.profileId}`)).settings?.seasonal)
+    .poll(
+      async () => (await account.request('GET', `/sync/settings?profileId=${account.profileId}`)).settings?.seasonal,
+    )
     .toEqual({ id: 'winter-test', state: 'off' });
   await page.reload();
   await openThemes(page);

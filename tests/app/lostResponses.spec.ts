@@ -28,9 +28,10 @@ test('creating a profile, setting a PIN and deleting an account can be repeated 
   world,
 }) => {
   const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
-  await account.ask('POST', '/profiles', { name: 'Ben' });
-  const names = async () => (await account.ask('GET', '/profiles')).profiles.map(({ name }: { name: string }) => name);
-  const isPin = async (pin: string) => (await account.ask('POST', '/profiles/pin/verify', { pin })).data;
+  await account.request('POST', '/profiles', { name: 'Ben' });
+  const names = async () =>
+    (await account.request('GET', '/profiles')).profiles.map(({ name }: { name: string }) => name);
+  const isPin = async (pin: string) => (await account.request('POST', '/profiles/pin/verify', { pin })).data;
   await signIn(page, account, 'Anna');
   await openSettings(page, 'Account', 'Manage profiles');
   await press(page, 'Manage profiles');
@@ -77,7 +78,7 @@ test('so can actions with friends and a party', async ({ page, world }) => {
     ['asks', 'begs', 'asked', 'wanted', 'leaves', 'nags'].map(person),
   );
   const request = (from: typeof account, to: typeof account) =>
-    from.ask('POST', '/friends/request', { username: to.user.username });
+    from.request('POST', '/friends/request', { username: to.user.username });
   for (const friend of [leaves!, nags!]) {
     await request(account, friend);
     await request(friend, account);
@@ -105,7 +106,7 @@ test('so can actions with friends and a party', async ({ page, world }) => {
     await press(page.getByRole('dialog', { name: /^Block nags-lost/ }), 'Block');
   });
   const listOf = async (path: string, name: string) =>
-    (await account.ask('GET', `/friends${path}`)).data.map((one: Record<string, string>) => one[name]);
+    (await account.request('GET', `/friends${path}`)).data.map((one: Record<string, string>) => one[name]);
   expect([await listOf('', 'username'), await listOf('/requests', 'fromUsername')]).toEqual([['asks-lost'], []]);
   expect([await listOf('/sent', 'toUsername'), await listOf('/blocked', 'username')]).toEqual([[], ['nags-lost']]);
   await pressTwice(page, 'POST /friends/unblock/', () => press(page, 'Unblock'));

@@ -12,7 +12,7 @@ const confirm = (page: Page, name: string) =>
 const toggle = (page: Page, name: string) => page.getByRole('switch', { name, exact: true });
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true });
 const stored = async (account: AccountDevice) =>
-  (await account.ask('GET', `/sync/settings?profileId=${account.profileId}`)).settings;
+  (await account.request('GET', `/sync/settings?profileId=${account.profileId}`)).settings;
 
 const PAGES = [
   'General',
@@ -73,7 +73,7 @@ for (const [device, viewport] of Object.entries({
 test("Home uses the row editor's and theme's settings, also after a restart", async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   // Hidden by an older version, which used another id for the row.
-  await account.ask('POST', '/sync/settings', {
+  await account.request('POST', '/sync/settings', {
     profileId: account.profileId,
     settings: { hiddenHomeRows: ['popularSeries'] },
   });
@@ -262,10 +262,10 @@ test('a privacy switch reverts if the backend refuses it, and otherwise stays', 
   await toggle(page, 'Kids activity sharing').click();
   await toggle(page, 'Others can add me by name').click();
   await expect
-    .poll(() => account.ask('GET', '/user/kids-activity'))
+    .poll(() => account.request('GET', '/user/kids-activity'))
     .toMatchObject({ data: { shareKidsActivity: true } });
   await expect
-    .poll(() => account.ask('GET', '/friends/discoverability'))
+    .poll(() => account.request('GET', '/friends/discoverability'))
     .toMatchObject({ data: { findableByName: false } });
   await backend.planResponse({ path, method: 'GET', status: 400 });
   await page.reload();
@@ -311,7 +311,7 @@ test("clearing the history affects one profile, and a kid can't change settings 
 }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
-  await account.ask('POST', '/profiles', { name: 'Mia', isKid: true });
+  await account.request('POST', '/profiles', { name: 'Mia', isKid: true });
   await signIn(page, account, 'Main');
   await openSettings(page, 'Account');
   await chooseSetting(page, 'When Kinzo opens', 'Ask');
@@ -343,7 +343,7 @@ test("clearing the history affects one profile, and a kid can't change settings 
 
 test('choosing the profile that Kinzo starts with requires the PIN', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
-  await account.ask('POST', '/profiles/pin', { pin: '1234' });
+  await account.request('POST', '/profiles/pin', { pin: '1234' });
   await signIn(page, account);
   await openSettings(page, 'Account');
   await expect(row(page, 'Parental PIN, On')).toBeVisible();

@@ -15,7 +15,7 @@ async function submitSignIn(page: Page, friend: AccountDevice) {
 test('a party link opens after sign-in, and also from a second tab', async ({ page, context, world }) => {
   const backend = backendClient(world.backend);
   const [host, friend] = await Promise.all([backend.createAccount(), backend.createAccount()]);
-  const { roomCode } = (await host.ask('POST', '/watchparty/rooms', MEDIA)).data;
+  const { roomCode } = (await host.request('POST', '/watchparty/rooms', MEDIA)).data;
   const question = `Join party ${roomCode}?`;
 
   await page.goto(`/party/${roomCode}`);
@@ -43,7 +43,7 @@ test('Home offers a copied friend link on the first start if the clipboard may b
 }) => {
   const backend = backendClient(world.backend);
   const [sender, friend] = await Promise.all([backend.createAccount(), backend.createAccount()]);
-  const { friendCode } = (await sender.ask('GET', '/friends/code')).data;
+  const { friendCode } = (await sender.request('GET', '/friends/code')).data;
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   await page.goto('/');
   await page.evaluate((text) => navigator.clipboard.writeText(text), `Add me: ${world.app}/add/${friendCode}.`);

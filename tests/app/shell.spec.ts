@@ -172,11 +172,11 @@ test('a signed-in user sees Home before the backend responds', async ({ page, wo
 
 test('deleting a profile on another device leads to the profile picker', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
-  const add = async (name: string) => (await account.ask('POST', '/profiles', { name })).profile.id;
+  const add = async (name: string) => (await account.request('POST', '/profiles', { name })).profile.id;
   const [second] = [await add('Second'), await add('Third')];
   await signIn(page, account, 'Second');
   await isShown(page, 'Home');
-  await account.ask('DELETE', `/profiles/${second}`);
+  await account.request('DELETE', `/profiles/${second}`);
   await loseNetworkBriefly(page);
   await expect(page.getByRole('tablist')).toHaveCount(0);
   await page
@@ -192,11 +192,11 @@ test('so does a profile that turns out to be deleted while Home renders for the 
   baseURL,
 }) => {
   const account = await backendClient(world.backend).createAccount();
-  const { profile } = await account.ask('POST', '/profiles', { name: 'Kid', isKid: true });
+  const { profile } = await account.request('POST', '/profiles', { name: 'Kid', isKid: true });
   await signIn(page, account, 'Kid');
   await isShown(page, 'Home');
   await page.goto('about:blank');
-  await account.ask('DELETE', `/profiles/${profile.id}`);
+  await account.request('DELETE', `/profiles/${profile.id}`);
   await page.addInitScript(() => {
     const drawn = new Promise<void>((resolve) => {
       const look = () => document.querySelector('[role=tablist]') && resolve();
@@ -297,7 +297,7 @@ test("a covered screen isn't measured when a title opens or a font loads", async
 
 test("a title that isn't for kids closes on a kid’s profile", async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
-  await account.ask('POST', '/profiles', { name: 'Kid', isKid: true });
+  await account.request('POST', '/profiles', { name: 'Kid', isKid: true });
   await signIn(page, account, 'Kid');
   await page.goto('/dev.html?page=screens');
   await page.getByRole('button', { name: 'tt9910025' }).click();

@@ -70,10 +70,10 @@ test("a film resumes at another device's position, even if the session is still 
   await pauseAt(page, 30);
   await pressControl(page, 'Close player');
   const history = async () =>
-    (await account.ask('GET', `/sync/snapshot?profileId=${account.profileId}`)).data.history[0];
+    (await account.request('GET', `/sync/snapshot?profileId=${account.profileId}`)).data.history[0];
   await expect.poll(async () => (await history())?.currentTime).toBe(30);
   await page.goto('about:blank');
-  await watchPartOf(await account.another(), await history(), 100);
+  await watchPartOf(await account.addDevice(), await history(), 100);
   line.slowDown({ kbitsPerS: 2000, delayMs: 1500 });
   await page.goto('/');
   await described(page, /left$/, 'The Quiet Machine').click();

@@ -270,7 +270,7 @@ test('after signing out a guest has the default add-ons, and is told if none is 
 
 test('Home on a kid’s profile shows only titles for kids', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
-  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await account.request('POST', '/profiles', { name: 'Tim', isKid: true });
   await signIn(page, account, 'Tim');
   await expect(page.getByRole('button', { name: /^Pip and the Cloud Whale/ }).first()).toBeVisible();
   await expect(page.getByRole('button', { name: /^The Quiet Machine/ })).toHaveCount(0);

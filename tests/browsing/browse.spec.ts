@@ -26,12 +26,12 @@ async function choose(page: Page, shown: string, option: string): Promise<void> 
 }
 
 async function linkSimkl(world: World, account: AccountDevice): Promise<void> {
-  const { userCode } = (await account.ask('POST', '/simkl/pin/start', {})).data;
+  const { userCode } = (await account.request('POST', '/simkl/pin/start', {})).data;
   await fetch(`${world.backend}/sites/simkl/approve`, {
     method: 'POST',
     body: new URLSearchParams({ code: userCode }),
   });
-  await account.ask('POST', '/simkl/sync', {});
+  await account.request('POST', '/simkl/sync', {});
 }
 
 for (const [device, viewport] of Object.entries({
@@ -96,7 +96,7 @@ for (const [device, viewport] of Object.entries({
       await openTab(page, 'Library');
       await expect(rowCards(page, 'Plan to watch')).toHaveText([/The Quiet Machine/]);
 
-      const exported = async () => (await account.ask('GET', '/user/history/export?format=csv')).text;
+      const exported = async () => (await account.request('GET', '/user/history/export?format=csv')).text;
       await expect.poll(exported).toContain('The Quiet Machine');
       await button(page, 'Export library').click();
       const [file] = await Promise.all([page.waitForEvent('download'), button(page, /^CSV/).click()]);
@@ -219,9 +219,9 @@ test('the recap counts the watched time of the month and the year', async ({ pag
     await expect(page.getByTestId('title-play-button')).toBeVisible({ timeout: 2000 });
   }).toPass();
   await expect
-    .poll(async () => (await account.ask('GET', '/insights')).data.totalActiveSeconds)
+    .poll(async () => (await account.request('GET', '/insights')).data.totalActiveSeconds)
     .toBeGreaterThanOrEqual(180);
-  const minutes = Math.round((await account.ask('GET', '/insights')).data.totalActiveSeconds / 60);
+  const minutes = Math.round((await account.request('GET', '/insights')).data.totalActiveSeconds / 60);
   // The test's own duration adds some seconds.
   expect(minutes).toBeLessThanOrEqual(4);
   await page.goto('/');
@@ -239,7 +239,7 @@ test("a kid's profile shows no grown-up title in its library, calendar or search
   world,
 }) => {
   const account = await backendClient(world.backend).createAccount();
-  const { profile } = await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  const { profile } = await account.request('POST', '/profiles', { name: 'Tim', isKid: true });
   const titles = await sampleTitles(world, 'Harbour Lights', 'Static Bloom', 'Mochi and the Moon Rabbits');
   account.profileId = profile.id;
   await saveTitles(account, titles);
@@ -261,7 +261,7 @@ test("a kid's profile shows no grown-up title in its library, calendar or search
 
 test("a kid's library and calendar don't look empty while their titles are checked", async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
-  account.profileId = (await account.ask('POST', '/profiles', { name: 'Tim', isKid: true })).profile.id;
+  account.profileId = (await account.request('POST', '/profiles', { name: 'Tim', isKid: true })).profile.id;
   await saveTitles(account, await sampleTitles(world, 'Mochi and the Moon Rabbits'));
   await planSample(world, { path: '/cinemeta/meta/series', delayMs: 60_000, times: 100 });
   await signIn(page, account, 'Tim');

@@ -63,7 +63,7 @@ for (const [device, viewport] of Object.entries({
 
     test('a series opens at the last watched episode, and resumes at its position', async ({ page, world }) => {
       const account = await backendClient(world.backend).createAccount();
-      await account.ask('POST', '/user/history', {
+      await account.request('POST', '/user/history', {
         imdbId: SERIES.id,
         title: SERIES.name,
         mediaType: 'series',
@@ -143,7 +143,7 @@ test('library, favourite and watched marks are saved to the account, and revert 
   await chooseInMenu(page, 'Add to favorites');
   await chooseInMenu(page, 'Mark as watched');
   await expect
-    .poll(async () => (await account.ask('GET', '/sync/snapshot')).data.library)
+    .poll(async () => (await account.request('GET', '/sync/snapshot')).data.library)
     .toMatchObject([{ imdbId: FILM.id, title: FILM.name, watchlist: true, isFavorite: true, watched: true }]);
   await button(page, 'More title actions').click();
   await expect(button(page, 'Watch again')).toBeVisible();
@@ -318,7 +318,12 @@ test('the open season stays while another device marks episodes', async ({ page,
   await open(page, SERIES);
   await expect(openSeason(page)).toHaveText('Season 1');
   const episodes = videos.slice(0, 3).map(({ season, episode }) => ({ season, episode }));
-  await account.ask('POST', '/user/history/mark', { imdbId: SERIES.id, watched: true, episodes, title: SERIES.name });
+  await account.request('POST', '/user/history/mark', {
+    imdbId: SERIES.id,
+    watched: true,
+    episodes,
+    title: SERIES.name,
+  });
   await expect(page.getByRole('tab', { name: 'Season 1, Watched' })).toBeVisible();
   await expect(openSeason(page)).toHaveText('Season 1');
 });
@@ -392,7 +397,7 @@ test("an anime catalogue's episode is stored under IMDb's numbers", async ({ pag
   await button(page, 'Mark as watched').click();
   await expect(episodeRows(page).first()).toHaveAccessibleDescription(/^Watched\./);
   await expect
-    .poll(async () => (await account.ask('GET', '/sync/snapshot')).data.history)
+    .poll(async () => (await account.request('GET', '/sync/snapshot')).data.history)
     .toMatchObject([{ imdbId: 'tt9920007', season: 2, episode: 3 }]);
 });
 
@@ -442,7 +447,7 @@ test('undoing an accidental mark keeps the position of a film and an episode', a
     [SERIES, { season: 1, episode: 1 }],
   ] as const) {
     const clientUpdatedAt = new Date().toISOString();
-    await account.ask('POST', '/user/history', { ...left, ...episode, imdbId, mediaType, title, clientUpdatedAt });
+    await account.request('POST', '/user/history', { ...left, ...episode, imdbId, mediaType, title, clientUpdatedAt });
   }
   await listOnHome(world, FILM, SERIES);
   await signIn(page, account);
@@ -461,7 +466,7 @@ test('undoing an accidental mark keeps the position of a film and an episode', a
   await button(page, 'Go back').click();
 
   await open(page, FILM);
-  const onAccount = async () => (await account.ask('GET', '/sync/snapshot')).data.library.length;
+  const onAccount = async () => (await account.request('GET', '/sync/snapshot')).data.library.length;
   await button(page, 'Add to Library').click();
   await expect.poll(onAccount).toBe(1);
   await button(page, 'In Library, Remove from Library').click();

@@ -29,7 +29,7 @@ test('Home shows a film in the hero, Continue Watching, and rows in the chosen o
   const watched = page.getByRole('button', { description: /S1 E1 · \d+m left$/ });
   const title = /"(.+?)"/.exec(await watched.ariaSnapshot())![1]!;
   const settings = { homeRowOrder: ['popularSeries', 'continue'] };
-  await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
+  await account.request('POST', '/sync/settings', { profileId: account.profileId, settings });
   await expect(rows(page).first()).toHaveText('Popular TV Shows');
   await expect(rows(page).nth(1)).toHaveText('Continue Watching');
 

@@ -101,7 +101,7 @@ test("a new account takes over the guest's data, for this profile only", async (
   await expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
 
   const elsewhere = await backend.signIn(email, 'Password1');
-  const snapshot = async () => (await elsewhere.ask('GET', `/sync/snapshot?profileId=${elsewhere.profileId}`)).data;
+  const snapshot = async () => (await elsewhere.request('GET', `/sync/snapshot?profileId=${elsewhere.profileId}`)).data;
   await expect
     .poll(async () => {
       const { library, history } = await snapshot();
@@ -109,7 +109,7 @@ test("a new account takes over the guest's data, for this profile only", async (
     })
     .toEqual([SAVED, BEGUN]);
 
-  await elsewhere.ask('POST', '/profiles', { name: 'Ben', avatarImage: '', avatarColor: '', avatarIcon: '' });
+  await elsewhere.request('POST', '/profiles', { name: 'Ben', avatarImage: '', avatarColor: '', avatarIcon: '' });
   for (const [profile, shown] of [
     ['Ben', emptyLibrary(page)],
     ['Anna', card(page, SAVED)],
@@ -129,7 +129,7 @@ test('when an episode is finished on any device, Home offers the next one', asyn
   const [{ id: imdbId, name: title }] = metas;
   const durationSeconds = 2700;
   const watchUntil = (currentTime: number) =>
-    tablet.ask('POST', '/user/history', {
+    tablet.request('POST', '/user/history', {
       imdbId,
       title,
       mediaType: 'series',
@@ -157,7 +157,7 @@ test('an unknown series gets its next episode and calendar entry once an add-on 
   const account = await backendClient(world.backend).createAccount();
   const [series] = await sampleTitles(world, 'Wild Latitudes');
   const { imdbId, title } = series!;
-  await account.ask('POST', '/user/history/mark', {
+  await account.request('POST', '/user/history/mark', {
     imdbId,
     title,
     watched: true,
@@ -184,7 +184,7 @@ test('with more titles than the history holds, all are in the Library, and serie
   const [series] = await sampleTitles(world, 'Wild Latitudes');
   const { imdbId, title } = series!;
   const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
-  await account.ask('POST', '/user/history/mark', {
+  await account.request('POST', '/user/history/mark', {
     imdbId,
     title,
     watched: true,
@@ -193,7 +193,7 @@ test('with more titles than the history holds, all are in the Library, and serie
     episodes: [1, 2, 3].map((episode) => ({ season: 1, episode })),
   });
   for (let film = 1; film <= 520; film++) {
-    await account.ask('POST', '/user/history', {
+    await account.request('POST', '/user/history', {
       profileId: account.profileId,
       imdbId: `tt${8_000_000 + film}`,
       mediaType: 'movie',

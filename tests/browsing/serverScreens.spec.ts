@@ -252,7 +252,7 @@ test("a kid's profile shows no grown-up title of a server", async ({ page, world
     await server.watch(name, 40);
   }
   const account = await backendClient(world.backend).createAccount();
-  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await account.request('POST', '/profiles', { name: 'Tim', isKid: true });
   await signIn(page, account, 'Tim');
   await linkServer(page, server);
   await openPane(page, server.name);

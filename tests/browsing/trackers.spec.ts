@@ -32,7 +32,7 @@ test('Simkl is linked by a code, offers once to import local titles, and leaves 
   test.slow();
   const account = await backendClient(world.backend).createAccount();
   const saved = { imdbId: 'tt0000005', type: 'movie', title: 'Only here', addedAt: new Date().toISOString() };
-  await account.ask('POST', '/sync/library', { profileId: account.profileId, library: [saved] });
+  await account.request('POST', '/sync/library', { profileId: account.profileId, library: [saved] });
   await openTrackers(page, account);
   await button(page, 'Simkl, Not connected').click();
   await button(page, 'Connect Simkl').click();
@@ -87,7 +87,7 @@ test('Pindle is linked on its own page, says when it must be linked again, and c
   await openLibrary(page, 'Pindle');
   await expect(titleRows(page)).not.toHaveCount(0);
 
-  const { data } = await account.ask('GET', '/pindle/status');
+  const { data } = await account.request('GET', '/pindle/status');
   const importing = { success: true, data: { ...data, lastSyncAt: null } };
   const lists = { success: true, data: { connected: true, enabled: true, items: [] } };
   await backend.planResponse({ path: '/pindle/status', status: 200, times: 1000, body: importing });

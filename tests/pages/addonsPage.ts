@@ -27,7 +27,7 @@ export async function setAddons(account: AccountDevice, manifestUrls: readonly s
       return { id: manifest.id, manifestUrl, manifest, enabled: true };
     }),
   );
-  await account.ask('PUT', '/sync/addons', { addons });
+  await account.request('PUT', '/sync/addons', { addons });
 }
 
 export async function accountWithAddons(backend: string, manifestUrls: readonly string[]): Promise<AccountDevice> {

@@ -31,7 +31,7 @@ export async function sampleTitles(world: World, ...names: string[]): Promise<Sa
 
 /** Saves titles as another device would. */
 export const saveTitles = (account: AccountDevice, titles: readonly SampleTitle[], profileId = account.profileId) =>
-  account.ask('POST', '/sync/library', {
+  account.request('POST', '/sync/library', {
     profileId,
     library: titles.map((title) => ({ ...title, addedAt: new Date().toISOString() })),
   });
@@ -41,7 +41,7 @@ export const watchPartOf = (
   { imdbId, type, title, season = 1, episode = 1 }: WatchedTitle,
   seconds = 600,
 ) =>
-  account.ask('POST', '/user/history', {
+  account.request('POST', '/user/history', {
     imdbId,
     title,
     mediaType: type,

@@ -14,7 +14,7 @@ export async function enterWith(
 ): Promise<AccountDevice> {
   const links = paths.map((path) => `${world.samples}/${path}/manifest.json`);
   const account = await accountWithAddons(world.backend, links);
-  await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
+  await account.request('POST', '/sync/settings', { profileId: account.profileId, settings });
   await signIn(page, account);
   return account;
 }

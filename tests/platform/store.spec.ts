@@ -257,8 +257,8 @@ test('without any browser storage, a session still lasts longer than an hour', a
   await signIn(page, account);
   await backend.advanceClock(61 * 60_000);
   await saveFromHome(page, 'The Quiet Machine');
-  const { ask, profileId } = await backend.signIn(account.email, account.password);
-  const saved = async () => (await ask('GET', `/sync/snapshot?profileId=${profileId}`)).data.library.length;
+  const { request, profileId } = await backend.signIn(account.email, account.password);
+  const saved = async () => (await request('GET', `/sync/snapshot?profileId=${profileId}`)).data.library.length;
   await expect.poll(saved).toBe(1);
   await context.close();
   await rm(folder, { recursive: true });

@@ -52,7 +52,7 @@ export function createFakeBackend(handlers: Record<string, Handler>) {
 export const offline = () => new HttpFailure('network', 'getaddrinfo ENOTFOUND backend.test', 'dns');
 
 /** A promise that the test resolves. */
-export function later<Value>() {
+export function deferred<Value>() {
   let resolve: (value: Value) => void = () => {};
   const promise = new Promise<Value>((settle) => {
     resolve = settle;

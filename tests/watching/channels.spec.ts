@@ -31,7 +31,7 @@ async function watchChannel(page: Page, world: World, engine?: string): Promise<
   const manifestUrl = `${world.samples}/lantern/manifest.json`;
   const manifest = await (await fetch(manifestUrl)).json();
   const account = await backendClient(world.backend).createAccount();
-  await account.ask('PUT', '/sync/addons', { addons: [{ id: manifest.id, manifestUrl, manifest }] });
+  await account.request('PUT', '/sync/addons', { addons: [{ id: manifest.id, manifestUrl, manifest }] });
   await signIn(page, account);
   if (engine) await chooseEngine(page, engine, account.profileId);
   // Scrolls to the last row, which has the channels.

@@ -210,7 +210,7 @@ async function deleteAccount(page: Page, { password }: AccountDevice): Promise<v
 
 const ways: Record<string, (page: Page, account: AccountDevice, profileId: string) => Promise<unknown>> = {
   'a profile that is deleted on another device': (_, account, profileId) =>
-    account.ask('DELETE', `/profiles/${profileId}`),
+    account.request('DELETE', `/profiles/${profileId}`),
   'an account that is deleted here': deleteAccount,
   async 'an account that is deleted here, whose response is lost,'(page, account) {
     await loseNextResponse(page, 'POST', '/auth/account/delete');
@@ -220,7 +220,7 @@ const ways: Record<string, (page: Page, account: AccountDevice, profileId: strin
 for (const [what, remove] of Object.entries(ways)) {
   test(`${what} deletes its downloaded files`, async ({ page, computer, world }) => {
     const account = await backendClient(world.backend).createAccount();
-    const { profile } = await account.ask('POST', '/profiles', { name: 'Ben' });
+    const { profile } = await account.request('POST', '/profiles', { name: 'Ben' });
     await computer.enterWith(BYTES, 'mp4', () => signIn(page, account, 'Ben'));
     await pressPlay(page, FILM.title);
     await saveSource(page);
@@ -267,8 +267,8 @@ test("losing the response to a profile's deletion keeps the other profiles' down
   world,
 }) => {
   const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
-  const { profile: ben } = await account.ask('POST', '/profiles', { name: 'Ben' });
-  await account.ask('POST', '/profiles', { name: 'Cleo' });
+  const { profile: ben } = await account.request('POST', '/profiles', { name: 'Ben' });
+  await account.request('POST', '/profiles', { name: 'Cleo' });
   await computer.enterWith(BYTES, 'mp4', () => signIn(page, account, 'Ben'));
   await pressPlay(page, FILM.title);
   await saveSource(page);
@@ -301,7 +301,7 @@ test('a profile that becomes a kid’s keeps its downloads for kids, even if no 
 }) => {
   const [forKids, grownUp] = ['Pip and the Cloud Whale', 'The Quiet Machine'];
   const account = await backendClient(world.backend).createAccount();
-  const { profile } = await account.ask('POST', '/profiles', { name: 'Ben' });
+  const { profile } = await account.request('POST', '/profiles', { name: 'Ben' });
   const film = await longFilm(computer, films.folder, 'mp4');
   await computer.enterWith(film, 'mp4', () => signIn(page, account, 'Ben'));
   for (const title of [forKids, grownUp]) {
@@ -316,7 +316,7 @@ test('a profile that becomes a kid’s keeps its downloads for kids, even if no 
   await openSettings(page, 'Downloads', 'Manage downloads');
   await press(page, `Play ${grownUp}`);
   await expectPlaying(page);
-  await account.ask('PATCH', `/profiles/${profile.id}`, { isKid: true });
+  await account.request('PATCH', `/profiles/${profile.id}`, { isKid: true });
   await expect(page.getByRole('heading', { name: 'Not available on this profile' })).toBeVisible();
   await press(page, 'OK');
   await expect(page.getByRole('status')).toHaveText(/^1 file saved/);

@@ -303,7 +303,7 @@ test('a party’s code can be entered with an input method, or pasted with the s
 test("a kid’s profile can't join a party with a grown-up title", async ({ page, browser, world }) => {
   const backend = backendClient(world.backend);
   const [host, family] = await Promise.all([backend.createAccount(), backend.createAccount()]);
-  await family.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await family.request('POST', '/profiles', { name: 'Tim', isKid: true });
   const anna = await browser.newPage({ baseURL: world.app });
   await Promise.all([signIn(anna, host), signIn(page, family, 'Tim')]);
   const code = await hostParty(anna, ['Anyone with the code'], 'The Quiet Machine');
@@ -325,9 +325,9 @@ test("a kid’s profile can't join a party with a grown-up title", async ({ page
 test("a kid doesn't see what a friend watches from an add-on that only the friend has", async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const [friend, family] = await Promise.all([backend.createAccount(), backend.createAccount()]);
-  await friend.ask('POST', '/friends/request', { username: family.user.username });
-  await family.ask('POST', '/friends/request', { username: friend.user.username });
-  await family.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await friend.request('POST', '/friends/request', { username: family.user.username });
+  await family.request('POST', '/friends/request', { username: friend.user.username });
+  await family.request('POST', '/profiles', { name: 'Tim', isKid: true });
   const devices = await Promise.all([1, 2].map(() => friend.connect('party')));
   await signIn(page, family, 'Tim');
   await button(page, 'Friends').click();
@@ -351,7 +351,7 @@ test('a kid can’t end the party on another device of the account, and a grown-
   const family = await backendClient(world.backend).createAccount();
   const [television, phone] = await Promise.all([1, 2].map(() => browser.newPage({ baseURL: world.app })));
   await Promise.all([television!, phone!].map((device) => signIn(device, family)));
-  await family.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await family.request('POST', '/profiles', { name: 'Tim', isKid: true });
   await signIn(page, family, 'Tim');
   await hostParty(television!);
 

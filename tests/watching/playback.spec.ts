@@ -22,13 +22,13 @@ const test = base.extend<{ host: FilmHost }>({
 /** Creates an account whose only sources are the film host's. */
 async function createViewer(world: World, host: FilmHost, settings?: object): Promise<AccountDevice> {
   const account = await backendClient(world.backend).createAccount();
-  await account.ask('PUT', '/sync/addons', { addons: [host.addon], clientUpdatedAt: new Date().toISOString() });
-  if (settings) await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
+  await account.request('PUT', '/sync/addons', { addons: [host.addon], clientUpdatedAt: new Date().toISOString() });
+  if (settings) await account.request('POST', '/sync/settings', { profileId: account.profileId, settings });
   return account;
 }
 
 const leaveElsewhereAt = (account: AccountDevice, currentTime: number) =>
-  account.ask('POST', '/user/history', {
+  account.request('POST', '/user/history', {
     ...FILM,
     mediaType: 'movie',
     profileId: account.profileId,
@@ -283,7 +283,7 @@ test('a favourite that is played to its end is marked as watched on the account,
   host.state.files = [MP4];
   const account = await createViewer(world, host);
   const favourite = { ...FILM, type: 'movie', isFavorite: true, isInLibrary: false, addedAt: new Date().toISOString() };
-  await account.ask('POST', '/sync/library', { profileId: account.profileId, library: [favourite] });
+  await account.request('POST', '/sync/library', { profileId: account.profileId, library: [favourite] });
   await leaveElsewhereAt(account, 840);
   const backend = backendClient(world.backend);
   await backend.planResponse({ method: 'DELETE', path: '/user/history', delayMs: 1000 });
@@ -293,7 +293,7 @@ test('a favourite that is played to its end is marked as watched on the account,
   await page.keyboard.press('ArrowRight');
 
   await expect
-    .poll(async () => (await account.ask('GET', '/sync/snapshot')).data)
+    .poll(async () => (await account.request('GET', '/sync/snapshot')).data)
     .toMatchObject({
       library: [{ imdbId: FILM.imdbId, watched: true, isFavorite: true }],
       history: [{ imdbId: FILM.imdbId, progress: 100 }],

@@ -45,14 +45,14 @@ async function playCard(page: Page, world: World): Promise<void> {
 
 async function signInWith(page: Page, world: World, settings: object) {
   const account = await backendClient(world.backend).createAccount();
-  await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
+  await account.request('POST', '/sync/settings', { profileId: account.profileId, settings });
   await signIn(page, account);
   return account;
 }
 
 /** Stores the position of an episode in season 1, as another device would. */
 const leaveAt = (account: AccountDevice, episode: number, second: number) =>
-  account.ask('POST', '/user/history', {
+  account.request('POST', '/user/history', {
     ...{ imdbId: 'tt9920013', mediaType: 'series', title: SERIES, season: 1, episode },
     ...{ currentTime: second, progressSeconds: second, durationSeconds: 180 },
   });

@@ -276,11 +276,11 @@ test('a title marked while the server is off is synced when it is back, and new 
   const server = await cardServer(world, 'emby');
   const account = await enterLinked(page, world, server);
   const rowsOf = async () =>
-    JSON.stringify(await account.ask('GET', '/sync/snapshot')).match(/mediaserver:[\w-]+:movies/g);
+    JSON.stringify(await account.request('GET', '/sync/snapshot')).match(/mediaserver:[\w-]+:movies/g);
   await expect.poll(rowsOf).not.toBeNull();
-  const { settings } = (await account.ask('GET', '/sync/snapshot')).data;
+  const { settings } = (await account.request('GET', '/sync/snapshot')).data;
   const shown = { ...settings, homeRowOrder: await rowsOf(), hiddenHomeRows: [] };
-  await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings: shown });
+  await account.request('POST', '/sync/settings', { profileId: account.profileId, settings: shown });
   await expect(page.getByText(`${server.name}: Movies`)).toBeVisible();
 
   await server.set({ condition: 'off' });
@@ -303,7 +303,9 @@ for (const flavor of ['jellyfin', 'emby'] as const) {
     const expectNoLeak = watchForLeaks(page, world);
     const server = await cardServer(world, flavor);
     const account = await enterLinked(page, world, server);
-    await expect.poll(async () => JSON.stringify(await account.ask('GET', '/sync/snapshot'))).toContain(server.name);
+    await expect
+      .poll(async () => JSON.stringify(await account.request('GET', '/sync/snapshot')))
+      .toContain(server.name);
 
     const second = await (await browser.newContext({ baseURL: world.app })).newPage();
     await signIn(second, account);

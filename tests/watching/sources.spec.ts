@@ -209,7 +209,7 @@ test("the user's badges replace the built-in ones until they are switched off", 
   await expect(sourceRow(page, 'GRAIN')).toContainText('Ultra HDFrom discSurround64');
 
   const settings = { badgeRuleset: { ...badgeRuleset, enabled: false } };
-  await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
+  await account.request('POST', '/sync/settings', { profileId: account.profileId, settings });
   await expect(sourceRow(page, 'GRAIN')).toContainText('RemuxHDR10HEVCTrueHD7.164');
 });
 

@@ -114,7 +114,7 @@ test('"no subtitles" and German audio are kept for another source, and for a res
   await hostFilms(await makeFilms(), async ({ address }) => {
     const account = await backendClient(world.backend).createAccount();
     const [series] = await sampleTitles(world, SERIES);
-    await account.ask('POST', '/user/history', {
+    await account.request('POST', '/user/history', {
       imdbId: series!.imdbId,
       title: SERIES,
       mediaType: 'series',
@@ -220,7 +220,7 @@ for (const [engine, badge] of Object.entries(ENGINES)) {
     world,
   }) => {
     const account = await backendClient(world.backend).createAccount();
-    const stored = async () => (await account.ask('GET', `/sync/settings?profileId=${account.profileId}`)).settings;
+    const stored = async () => (await account.request('GET', `/sync/settings?profileId=${account.profileId}`)).settings;
     const yellow = 'rgb(255, 255, 0)';
     const fontPx = (text: string) =>
       page.getByText(text).evaluate((line) => parseFloat(getComputedStyle(line).fontSize));

@@ -9,9 +9,9 @@ import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import {
   createFakeBackend,
+  deferred,
   FAKE_BASE_URL,
   type FakeResponse,
-  later,
   offline,
 } from '../../../tests/support/fakeBackend';
 import { createTestBackendOnline } from '../../../tests/support/testBackendOnline';
@@ -134,7 +134,7 @@ test('without a PIN everything may go ahead; with one only who types it', async 
 
 test('a PIN that is found right after its question was closed does not answer the next one', async () => {
   const { state, reply, question, backend, settle } = await start({ pin: '2468', active: kid });
-  const late = later<FakeResponse>();
+  const late = deferred<FakeResponse>();
   backend.handlers['POST /profiles/pin/verify'] = () => late.promise;
   void state().requirePin();
   await settle();
@@ -224,7 +224,7 @@ test('a PIN that is removed elsewhere while it is asked for is no longer needed'
 });
 
 test('an answer about the PIN that is older than a change of it is dropped', async () => {
-  const late = later<FakeResponse>();
+  const late = deferred<FakeResponse>();
   const { state, user, backend, manage, settle } = await start();
   backend.handlers['GET /profiles/pin'] = () => late.promise;
   user.setState({ user: { ...anna, id: 'b' } });
@@ -354,7 +354,7 @@ test('from the third wrong password on, a reset has to wait', async () => {
 
 test('a save that ends after the manager was closed still counts, and disturbs no later one', async () => {
   const { state, manage, shown, manager, backend, settle } = await start();
-  const late = later<FakeResponse>();
+  const late = deferred<FakeResponse>();
   backend.handlers['POST /profiles/pin'] = () => late.promise;
   state().openPinManager();
   await manage('12341234');

@@ -3,7 +3,7 @@ import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import type { CatalogPage, CatalogPosition } from '#/addons/catalogs/catalogPaging';
 import { createListeners } from '#/platform/subscription';
 import { ALWAYS_VISIBLE, createScreenVisibility, whenVisible } from '#/platform/views/navigation/screenVisibility';
-import { later } from '../../../tests/support/fakeBackend';
+import { deferred } from '../../../tests/support/fakeBackend';
 import { createHomeRowsStore } from './homeRowsStore';
 
 const rows = ['films', 'series', 'more'].map(
@@ -26,7 +26,7 @@ function createWorld() {
   const home = createHomeRowsStore({
     catalogs: {
       fetchCatalogRowsProgressive: (_, onRow) => {
-        const { promise, resolve } = later<{ failed: number }>();
+        const { promise, resolve } = deferred<{ failed: number }>();
         loads.push({
           onRow: (key, read, isDone = true) => onRow(key, read, isDone),
           end: (failed) => resolve({ failed }),

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createRandom } from '../../../tests/simulation/simulatedTime';
 import { createSimulatedWorld } from '../../../tests/simulation/simulatedWorld';
-import { later } from '../../../tests/support/fakeBackend';
+import { deferred } from '../../../tests/support/fakeBackend';
 import { markSeriesFromLibrary } from './markFromLibrary';
 
 const SERIES = { imdbId: 'tt5', type: 'series', title: 'Series', addedAt: '2026-01-01T00:00:00.000Z' };
@@ -14,7 +14,7 @@ beforeEach(() => {
 function setUp() {
   const world = createSimulatedWorld(createRandom(1));
   const phone = world.addDevice('phone', 'anna');
-  const result = later<typeof EPISODES | Error>();
+  const result = deferred<typeof EPISODES | Error>();
   const services = {
     library: phone.library,
     profileId: phone.profileId,

@@ -5,9 +5,9 @@ import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import {
   createFakeBackend,
+  deferred,
   FAKE_BASE_URL,
   type FakeResponse,
-  later,
   offline,
   type SentRequest,
 } from '../../../tests/support/fakeBackend';
@@ -112,7 +112,7 @@ test('ten requests after a start restore the session once', async () => {
 });
 
 test('an expired token is renewed once, however many requests wait for it', async () => {
-  const late = later<void>();
+  const late = deferred<void>();
   const { client, backend, tokenStore } = createWorld({
     'POST /auth/refresh': () => newTokens('b'),
     'GET /user/list': onlyFor('access-b'),
@@ -175,7 +175,7 @@ test.each([
   ['sign-out', () => null],
   ['another sign-in', () => tokens('other')],
 ])('a refresh that ends after %s changes nothing, and its request is not retried', async (_, next) => {
-  const answered = later<FakeResponse>();
+  const answered = deferred<FakeResponse>();
   const { client, backend, secureStore, tokenStore } = createWorld({
     'POST /auth/refresh': () => answered.promise,
     'POST /user/history': () => ({ status: 401 }),

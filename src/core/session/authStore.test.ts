@@ -5,9 +5,9 @@ import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import {
   createFakeBackend,
+  deferred,
   FAKE_BASE_URL,
   type FakeResponse,
-  later,
   offline,
 } from '../../../tests/support/fakeBackend';
 import { createTestBackendOnline } from '../../../tests/support/testBackendOnline';
@@ -204,7 +204,7 @@ test('kid limits end when the account was deleted on another device', async () =
 });
 
 test('signing out deletes all data, and does not wait for a silent backend', async () => {
-  const handlers = { 'POST /auth/refresh': renewed, 'POST /auth/logout': () => later<FakeResponse>().promise };
+  const handlers = { 'POST /auth/refresh': renewed, 'POST /auth/logout': () => deferred<FakeResponse>().promise };
   const kept = ['media_server_watch_queue_v1_p1', 'library_p1/1', 'simkl.libraryCache.p1'];
   const stored = { ...signedIn, ...Object.fromEntries(kept.map((key) => [key, ['film']])) };
   const { state, storage, backend, secureStore, wipeMediaServerSecrets } = startApp(handlers, stored);
@@ -326,7 +326,7 @@ test.each([
   ['sign-in', 'login', (app: ReturnType<typeof startApp>) => app.state().withdrawSignIn()],
   ['sign-up', 'register', (app: ReturnType<typeof startApp>) => app.state().continueWithoutAccount()],
 ] as const)('a response to a %s after its user went on as a guest changes nothing', async (_, operation, goOn) => {
-  const response = later<FakeResponse>();
+  const response = deferred<FakeResponse>();
   const app = startApp(
     { [`POST /auth/${operation}`]: () => response.promise, 'POST /auth/logout': () => ({}) },
     guestStore,
@@ -474,7 +474,7 @@ test('asking for a new code reveals that the address was confirmed on another de
 });
 
 test('a late response about the previous account is ignored', async () => {
-  const account = later<FakeResponse>();
+  const account = deferred<FakeResponse>();
   const { state, storage } = startApp(
     { 'POST /auth/refresh': renewed, 'GET /user/profile': () => account.promise, 'POST /auth/login': session(ben) },
     signedIn,
@@ -489,7 +489,7 @@ test('a late response about the previous account is ignored', async () => {
 
 test('a late response does not undo the confirmation of an address', async () => {
   const unconfirmed = { ...anna, emailVerified: false };
-  const account = later<FakeResponse>();
+  const account = deferred<FakeResponse>();
   const { state } = startApp(
     {
       'POST /auth/refresh': renewed,

@@ -5,7 +5,7 @@ import { clearUserScopedStorage } from '#/core/session/userScopedKeys';
 import { createStorage } from '#/core/storage';
 import type { SettingsSyncEvent } from '#/core/syncBuses';
 import { createMemoryStore } from '#/platform/storage/store';
-import { later } from '../../../tests/support/fakeBackend';
+import { deferred } from '../../../tests/support/fakeBackend';
 import { createTestBackendOnline } from '../../../tests/support/testBackendOnline';
 import { adoptGuestSettings } from './loadSettings';
 import { type ProfileSettings, type StoredSettings, settingsFrom } from './profileSettings';
@@ -173,7 +173,7 @@ test('an unsent change survives updates from other devices, even if it is made d
   state().updateSettings({ subtitleLanguage: 'sv' });
   await receive({ subtitleLanguage: 'en', audioLanguage: 'fr' });
   expect(state().settings).toMatchObject({ subtitleLanguage: 'sv', audioLanguage: 'fr' });
-  const response = later<StoredSettings | null>();
+  const response = deferred<StoredSettings | null>();
   pullSettings.mockReturnValueOnce(response.promise);
   await vi.advanceTimersByTimeAsync(2000);
   response.resolve({ autoPlay: true });
@@ -186,7 +186,7 @@ test('an unsent change survives updates from other devices, even if it is made d
 
 test('a response from before the latest update is ignored', async () => {
   const { state, connect, receive, world, pullSettings } = createWorld('p1');
-  const response = later<StoredSettings | null>();
+  const response = deferred<StoredSettings | null>();
   pullSettings.mockReturnValueOnce(response.promise);
   connect();
   world.account.set('p1', { subtitleLanguage: 'sv' });
@@ -247,7 +247,7 @@ test('a late response for the previous profile does not start a sync for the cur
   const { state, setProfile, connect, pullSettings } = createWorld('p1');
   connect();
   await settle();
-  const result = later<null>();
+  const result = deferred<null>();
   pullSettings.mockReturnValueOnce(result.promise);
   setProfile('p2');
   setProfile('p1');
@@ -261,7 +261,7 @@ test('a late response for the previous profile does not start a sync for the cur
 
 test('responses for a previous profile or user are ignored', async () => {
   const { state, connect, setProfile, signOut, pullSettings, world, storage } = createWorld('p1');
-  const responses = [later<StoredSettings | null>(), later<StoredSettings | null>()];
+  const responses = [deferred<StoredSettings | null>(), deferred<StoredSettings | null>()];
   for (const { promise } of responses) pullSettings.mockReturnValueOnce(promise);
   connect();
   setProfile('p2');

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
-import { later } from '../../../tests/support/fakeBackend';
+import { deferred } from '../../../tests/support/fakeBackend';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { MediaServerError } from '../client/mediaServerError';
 import type { MediaServerStatus } from '../rules/serverStatus';
@@ -51,7 +51,7 @@ test('marks are queued by profile while the server is offline, and sent with the
 
 test('a mark that is removed while it is being sent ends up removed', async () => {
   const { world, received, mark } = setUp();
-  const slow = later<undefined>();
+  const slow = deferred<undefined>();
   world.failure = () => slow.promise;
   const both = Promise.all([mark('a'), mark('a', false)]);
   slow.resolve(undefined);

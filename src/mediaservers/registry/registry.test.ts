@@ -6,7 +6,7 @@ import { settingsFrom } from '#/core/settings/profileSettings';
 import { createStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
-import { createFakeBackend, type FakeResponse, later, offline } from '../../../tests/support/fakeBackend';
+import { createFakeBackend, deferred, type FakeResponse, offline } from '../../../tests/support/fakeBackend';
 import { DIRECT_PLAY_PROFILE } from '../client/deviceProfile';
 import { createMediaServerRegistry } from './mediaServerRegistry';
 import { createServerLinks, TooManyServers } from './serverLinks';
@@ -73,7 +73,7 @@ test('away from home, a slow server is found too', async () => {
 
 test('a 401 ends the sign-in that it belongs to, and no later one', async () => {
   const { registry, probe, world, signIn, tokensSentTo } = await setUp({ home: 'mine' });
-  const slow = later<FakeResponse>();
+  const slow = deferred<FakeResponse>();
   world.response = slow.promise;
   const old = probe();
   await expect.poll(() => tokensSentTo).toHaveLength(1);

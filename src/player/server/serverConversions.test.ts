@@ -5,7 +5,7 @@ import type { ConvertedPlay } from '#/mediaservers/play/serverPlay';
 import { MS_TEXT } from '#/mediaservers/rules/serverTexts';
 import type { PlayerError } from '#/playback/engineTypes';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
-import { later } from '../../../tests/support/fakeBackend';
+import { deferred } from '../../../tests/support/fakeBackend';
 import { createServerConversions } from './serverConversions';
 
 const error: PlayerError = { code: 'format', message: 'No', next: 'shown' };
@@ -14,7 +14,7 @@ const CONVERSION = { url: 'converted' } as ConvertedPlay;
 function setUp(method: ServerPlayRef['method']) {
   const time = createSimulatedTime(0);
   const engine = createStore(() => ({ loaded: false, error: null as PlayerError | null }));
-  const result = later<ConvertedPlay | null>();
+  const result = deferred<ConvertedPlay | null>();
   const done: string[] = [];
   const world = { isSignedOut: false };
   const note = async (word: string) => void done.push(word);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
-import { later } from '../../../../tests/support/fakeBackend';
+import { deferred } from '../../../../tests/support/fakeBackend';
 import { ENRICH_CACHE_MAX, ENRICH_TTL_MS, readEnrichCache, writeEnrichCache } from './enrichCache';
 import { createHeroEnrichment } from './heroEnrichment';
 
@@ -15,7 +15,7 @@ test('entries are cached for a day, and the oldest are evicted', () => {
 });
 
 test('after a change of titles, the response for the old ones is cached but not shown', async () => {
-  const responses = [later<Record<string, unknown>>(), later<Record<string, unknown>>()];
+  const responses = [deferred<Record<string, unknown>>(), deferred<Record<string, unknown>>()];
   const store = createStorage(createMemoryStore());
   let requests = 0;
   const hero = createHeroEnrichment({ storage: store, enrich: () => responses[requests++]!.promise, now: () => 0 });
