@@ -18,10 +18,10 @@ const home = openHome();
 let stop = async () => {};
 let announced = '';
 
-function announceOnce(address: string, isOfAnother = false) {
+function announceOnce(address: string, isShared = false) {
   if (announced) return;
   announced = address;
-  announce({ address, isOfAnother }, () => stop());
+  announce({ address, isShared }, () => stop());
 }
 
 function giveUp(error: unknown): never {

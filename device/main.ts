@@ -6,7 +6,7 @@ import { createDevice } from './device';
 const EXTRA_PORTS = 6;
 
 /** Local stand-ins are used for all external services whose URL isn't configured. */
-const settings: Record<string, string> = JSON.parse(process.env.KINZO_STAND_INS ?? '{}');
+const settings: Record<string, string> = JSON.parse(process.env.KINZO_LAUNCH_SETTINGS ?? '{}');
 for (const name of SETTING_NAMES) {
   const given = process.env[name];
   // The app appends paths to these URLs.

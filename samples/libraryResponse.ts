@@ -1,5 +1,5 @@
 import { pictureAddresses, stillAddress } from './addresses';
-import { libraryAt, people, steadyNumber, type Title } from './library/library';
+import { libraryAt, people, seededNumber, type Title } from './library/library';
 
 function studioPath(name: string): string {
   return `/studio-${name.toLowerCase().replaceAll(' ', '-')}.png`;
@@ -8,10 +8,10 @@ function studioPath(name: string): string {
 /** In dollars. Films with good ratings usually earn more than they cost. */
 function moneyOf({ id, type, rating }: Title) {
   if (type !== 'movie') return { budget: null, revenue: null };
-  const budget = (5 + steadyNumber(`${id}cost`, 90)) * 1_000_000;
+  const budget = (5 + seededNumber(`${id}cost`, 90)) * 1_000_000;
   return {
     budget,
-    revenue: Math.round((budget * rating ** 2 * (60 + steadyNumber(`${id}gain`, 80))) / 4_000_000) * 1000,
+    revenue: Math.round((budget * rating ** 2 * (60 + seededNumber(`${id}gain`, 80))) / 4_000_000) * 1000,
   };
 }
 

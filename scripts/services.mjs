@@ -40,13 +40,13 @@ export async function startServices(options = {}) {
   try {
     const samples = hasSamples ? await start('samples') : {};
     const backend = accounts ? { address: accounts } : await start('backend', { SAMPLES_URL: samples.address });
-    const standIns = JSON.stringify({
+    const launchSettings = JSON.stringify({
       ...samples.settings,
       API_BASE_URL: backend.address,
       ...(!accounts && { OWN_BACKEND_URL: backend.address }),
     });
     const device = await start('device', {
-      KINZO_STAND_INS: standIns,
+      KINZO_LAUNCH_SETTINGS: launchSettings,
       SAMPLES_DISCOVERY_PORT: samples.discoveryPort,
       ...(accounts && { API_BASE_URL: accounts }),
     });
@@ -54,9 +54,9 @@ export async function startServices(options = {}) {
       app: device.address,
       backend: backend.address,
       /** Whether the backend belongs to another Kinzo, which was started before. */
-      sharesAccounts: backend.isOfAnother,
+      sharesAccounts: backend.isShared,
       samples: samples.address,
-      standIns,
+      launchSettings,
       ended: Promise.race(running.map((process) => process.ended.then((code) => ({ name: process.name, code })))),
       stop,
     };

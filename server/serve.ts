@@ -48,7 +48,7 @@ export function portSetting(usual: number): number {
  * signal, or when the start script is gone.
  */
 export function announce(
-  ready: { address: string; settings?: Record<string, string>; discoveryPort?: number; isOfAnother?: boolean },
+  ready: { address: string; settings?: Record<string, string>; discoveryPort?: number; isShared?: boolean },
   stop: () => Promise<void>,
 ): void {
   let stopping = false;

@@ -150,7 +150,7 @@ export function backendClient(address: string) {
       control('POST', 'sockets/emit', { email, event, payload }),
     endSessions: (email: string) => control('POST', 'sessions/end', { email }),
     advanceClock: (advanceMs: number) => control('POST', 'clock', { advanceMs }),
-    setFacts: (info: { season?: unknown; geo?: unknown; update?: Fields }) => control('POST', 'facts', info),
+    setAppInfo: (info: { season?: unknown; geo?: unknown; update?: Fields }) => control('POST', 'facts', info),
     telemetry: async () => (await control('GET', 'telemetry')) as { kind: string; body: Fields }[],
     feedback: async () => (await control('GET', 'feedback')) as Fields[],
     answerFeedback: (id: string, decision: Fields) => control('POST', `feedback/${id}`, decision),

@@ -4,7 +4,7 @@ import type { BrowserContext, Page } from '@playwright/test';
  * Simulates a full disk the way Chromium reports it: a failed write closes the database, which can't be opened until
  * there is space. With "refusing", only writes to the key-value store fail, and the database stays open.
  */
-export async function useSmallDisk(context: BrowserContext): Promise<void> {
+export async function simulateDisk(context: BrowserContext): Promise<void> {
   await context.addInitScript(() => {
     const state = () => sessionStorage.getItem('disk');
     const full = () => new DOMException('Full disk', 'QuotaExceededError');

@@ -7,7 +7,7 @@ import { backendClient } from './backend';
 import { type FilmHost, startFilmHost } from './hosts/filmHost';
 import { type Films, hostFilms, makeFilms } from './hosts/films';
 import { makeOddFilms } from './hosts/videoOddFilms';
-import { teachClock } from './pages/pictureClock';
+import { addPictureClock } from './pages/pictureClock';
 import { resetSamples } from './samples';
 
 export interface World {
@@ -16,7 +16,7 @@ export interface World {
   backend: string;
   samples: string;
   /** JSON settings that point a companion to `backend` and `samples`. */
-  standIns: string;
+  launchSettings: string;
 }
 
 /**
@@ -65,7 +65,7 @@ export const test = base.extend<{ baseURL: string; controlsReset: undefined }, W
   player: [
     async ({ browser, world }, use) => {
       const page = await browser.newPage({ baseURL: world.app });
-      await teachClock(page);
+      await addPictureClock(page);
       await use(page);
       await page.close();
     },

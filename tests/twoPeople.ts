@@ -150,9 +150,9 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
   ): Promise<Person> {
     const line = openLine(delayMs);
     const samples = hasOneLine ? await line.leadTo(() => portOf(world.samples)) : world.samples;
-    const standIns = JSON.parse(world.standIns.replaceAll(world.samples, samples));
-    const KINZO_STAND_INS = JSON.stringify({ ...standIns, API_BASE_URL: await line.leadTo(() => port) });
-    const own = { KINZO_HOME: join(home, username), KINZO_TEST: '1', KINZO_PORT: '0', KINZO_STAND_INS };
+    const launchSettings = JSON.parse(world.launchSettings.replaceAll(world.samples, samples));
+    const KINZO_LAUNCH_SETTINGS = JSON.stringify({ ...launchSettings, API_BASE_URL: await line.leadTo(() => port) });
+    const own = { KINZO_HOME: join(home, username), KINZO_TEST: '1', KINZO_PORT: '0', KINZO_LAUNCH_SETTINGS };
     const [companion, account] = await Promise.all([
       startCompanion({ ...own, ...env }),
       givenAccount ?? backend.then(({ client }) => client.createAccount({ username })),

@@ -494,7 +494,7 @@ async function savedBytes(own: string): Promise<number> {
 }
 
 async function startDownloads(own: string) {
-  const { child, ask } = await startCompanion({ KINZO_HOME: own, KINZO_DIST: '.', KINZO_PORT: '0' });
+  const { child, request } = await startCompanion({ KINZO_HOME: own, KINZO_DIST: '.', KINZO_PORT: '0' });
   ends.push(() => child.kill('SIGKILL'));
-  return { child, ask: async (path: string, request?: object) => (await ask(`downloads/${path}`, request)).json() };
+  return { child, ask: async (path: string, body?: object) => (await request(`downloads/${path}`, body)).json() };
 }

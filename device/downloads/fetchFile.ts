@@ -5,7 +5,7 @@ import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isDiskFull } from '../diskFull';
 import { type ExternalCause, type ExternalResponse, externalFailure, fetchExternal } from '../externalHttp';
-import { watchSilence } from '../silence';
+import { createIdleTimeout } from '../idleTimeout';
 import { checkNetwork } from './networkCheck';
 import { TRANSFER_CODES, type TransferFailure, type TransferReport } from './wire';
 
@@ -126,7 +126,7 @@ interface FetchOptions {
   onOffline(): void;
 }
 
-export const partOf = (path: string) => `${path}.part`;
+export const partialPath = (path: string) => `${path}.part`;
 
 /** Downloads a file, resuming after lost connections, and keeps `record` up to date. */
 export async function fetchFile(record: TransferRecord, options: FetchOptions): Promise<void> {
@@ -161,7 +161,7 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
 
 async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<void> {
   const { path, signal, save } = options;
-  const part = partOf(path);
+  const part = partialPath(path);
   if (record.total > 0 && !(await sizeOf(part)) && (await sizeOf(path)) === record.total) {
     // The companion stopped after renaming the file and before saving the record.
     record.received = record.total;
@@ -264,8 +264,8 @@ async function beginningOf(path: string): Promise<Buffer> {
 
 /** Returns the first bytes of a body without consuming them. */
 async function peek(body: Readable): Promise<Buffer> {
-  const silence = watchSilence(body);
-  silence.wait();
+  const idleTimeout = createIdleTimeout(body);
+  idleTimeout.start();
   try {
     await new Promise<void>((resolve, reject) => {
       // An empty body emits no "readable".
@@ -276,7 +276,7 @@ async function peek(body: Readable): Promise<Buffer> {
   } catch (error) {
     throw networkFailure(error);
   } finally {
-    silence.end();
+    idleTimeout.end();
   }
   const first: Buffer | null = body.read();
   if (first) body.unshift(first);
@@ -377,7 +377,7 @@ async function receive(
   kept: number,
   save: (received: number) => Promise<void>,
 ): Promise<void> {
-  const silence = watchSilence(body);
+  const idleTimeout = createIdleTimeout(body);
   let saved = record.received;
   let saving = Promise.resolve();
   const saveAll = async () => {
@@ -395,11 +395,11 @@ async function receive(
   const chunks = body[Symbol.asyncIterator]() as AsyncIterator<Buffer>;
   try {
     for (;;) {
-      silence.wait();
+      idleTimeout.start();
       const { done, value } = await chunks.next().catch((error) => {
         throw networkFailure(error);
       });
-      silence.rest();
+      idleTimeout.pause();
       if (done) return;
       const compared = value.subarray(0, Math.max(0, kept - record.received));
       if (!compared.equals(await bytesAt(file, record.received, compared.length))) {
@@ -417,7 +417,7 @@ async function receive(
     if (error instanceof TransferFailed) saving = Promise.reject(error);
     throw error;
   } finally {
-    silence.end();
+    idleTimeout.end();
     clearInterval(clock);
     try {
       await saving.then(saveAll);

@@ -6,8 +6,8 @@ import { Hono } from 'hono';
 import { serveRange } from '../../server/byteRange';
 import { fetchExternal } from '../externalHttp';
 import { sendStream } from '../sendStream';
-import { isPageResponse, partOf } from './fetchFile';
-import { type DiskWatch, OutsideDownloads, pathInDownloads } from './folder';
+import { isPageResponse, partialPath } from './fetchFile';
+import { type DiskWatch, OutsideDownloadsError, pathInDownloads } from './folder';
 
 interface FileRequest {
   path: string;
@@ -37,14 +37,14 @@ export function downloadedFiles(
   const operations: Record<string, (path: string, request: FileRequest) => Promise<unknown>> = {
     exists: isThere,
     /** Whether the file or its partial download exists. */
-    isLeft: async (path) => (await isThere(path)) || isThere(partOf(path)),
+    isLeft: async (path) => (await isThere(path)) || isThere(partialPath(path)),
     makeFolder: (path) => mkdir(path, { recursive: true }),
     write: (path, { text = '' }) => writeFile(path, text),
     /** Deletes the partial download too. */
     async delete(path, request) {
       await endTransfer(request.path);
       await rm(path, { force: true });
-      await rm(partOf(path), { force: true });
+      await rm(partialPath(path), { force: true });
     },
     /** Saves the response's body, whatever its status, and returns the status. */
     async fetch(path, { url = '' }) {
@@ -74,7 +74,7 @@ export function downloadedFiles(
     const { code } = error as NodeJS.ErrnoException;
     // The system's error messages contain real paths.
     const message =
-      error instanceof OutsideDownloads ? error.message : `The file operation failed: ${code ?? 'unknown'}`;
+      error instanceof OutsideDownloadsError ? error.message : `The file operation failed: ${code ?? 'unknown'}`;
     return context.json({ message }, 500);
   });
   app.post('/free', async (context) => context.json(await freeBytes(folder)));

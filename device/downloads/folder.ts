@@ -2,8 +2,8 @@ import { lstat, readdir, readFile, realpath, rm, stat, writeFile } from 'node:fs
 import { dirname, join, resolve, sep } from 'node:path';
 import { DOWNLOADS_NAME } from './wire';
 
-export class OutsideDownloads extends Error {
-  override name = 'OutsideDownloads';
+export class OutsideDownloadsError extends Error {
+  override name = 'OutsideDownloadsError';
 }
 
 /** Path segments that could leave the folder, on any operating system. */
@@ -20,13 +20,13 @@ export async function pathInDownloads(folder: string, name: string): Promise<str
   const plain = plainName(name);
   const parts = plain.slice(DOWNLOADS_NAME.length + 1).split('/');
   if (!plain.startsWith(`${DOWNLOADS_NAME}/`) || parts.some((part) => UNSAFE_SEGMENT.test(part))) {
-    throw new OutsideDownloads('No such place among the downloads');
+    throw new OutsideDownloadsError('No such place among the downloads');
   }
   const path = join(folder, ...parts);
   const root = await realpath(folder).catch(() => null);
   // A missing folder has no links to check. The root of a drive, "D:\\", already ends with a separator.
   if (root !== null && !`${await resolveLinks(path)}${sep}`.startsWith(root.endsWith(sep) ? root : root + sep)) {
-    throw new OutsideDownloads('No such place among the downloads');
+    throw new OutsideDownloadsError('No such place among the downloads');
   }
   return path;
 }
@@ -105,7 +105,7 @@ async function resolveLinks(path: string): Promise<string> {
       (info) => info.isSymbolicLink(),
       () => false,
     );
-    if (isLink) throw new OutsideDownloads('No such place among the downloads');
+    if (isLink) throw new OutsideDownloadsError('No such place among the downloads');
     return resolveLinks(dirname(path));
   });
 }

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { fetchFile, partOf, TransferFailed, type TransferRecord } from './fetchFile';
+import { fetchFile, partialPath, TransferFailed, type TransferRecord } from './fetchFile';
 import { type DiskWatch, pathInDownloads, plainName } from './folder';
 import {
   TRANSFER_CODES,
@@ -96,7 +96,7 @@ export async function openTransfers(
 
   async function removePart(record: TransferRecord): Promise<void> {
     try {
-      await rm(partOf(await pathInDownloads(downloads, record.path)), { force: true });
+      await rm(partialPath(await pathInDownloads(downloads, record.path)), { force: true });
     } catch (error) {
       // The disk error that failed the download can also prevent its removal.
       console.warn('The beginning of a download could not be removed:', (error as NodeJS.ErrnoException).code);

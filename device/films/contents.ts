@@ -1,7 +1,7 @@
 import type { Film } from './film';
 import { type InputKind, inputArguments } from './input';
 import { listPlaylistTexts } from './playlists/playlistTexts';
-import { beginsAgain } from './ranges';
+import { returnsSameStart } from './ranges';
 import { clockSeconds, type FilmContents, omitEmpty, type ProbeFailure } from './wire';
 
 const BITMAP_CODECS = new Set(['hdmv_pgs_subtitle', 'dvd_subtitle', 'dvb_subtitle', 'xsub']);
@@ -177,8 +177,9 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
   if (duration) return container === 'hls' ? { ...contents, text: await listPlaylistTexts(film) } : contents;
   if (film.playlists.kind) return { ...contents, isLive: true };
   if (!film.hasEnd && film.isListedAsFilm) {
-    // On a slow connection `comesAhead` is false even for a recording, which `beginsAgain` still detects.
-    film.isRecording ??= (await comesAhead(film, ffprobe, contents)) || (await beginsAgain(film).catch(() => false));
+    // On a slow connection `comesAhead` is false even for a recording, which `returnsSameStart` still detects.
+    film.isRecording ??=
+      (await comesAhead(film, ffprobe, contents)) || (await returnsSameStart(film).catch(() => false));
     return { ...contents, isLive: !film.isRecording };
   }
   if (film.hasEnd) return { ...contents, isLive: false };

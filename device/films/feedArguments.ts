@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { TEXT_CODECS } from './contents';
 import type { TimedInput } from './input';
-import { FEED_SHIFT_S, type FeedRequest, type FilmContents, type FilmText, hasTextApart } from './wire';
+import { FEED_SHIFT_S, type FeedRequest, type FilmContents, type FilmText, hasSeparateText } from './wire';
 
 const SAMPLE_RATE = 48_000;
 const MAX_HEIGHT = 1080;
@@ -89,7 +89,7 @@ function audioArguments({ audio: plan, start }: FeedRequest, contents: FilmConte
  * hold back the video until the next cue.
  */
 export function textStreams({ burn }: FeedRequest, contents: FilmContents): FilmText[] {
-  if (burn !== undefined || hasTextApart(contents)) return [];
+  if (burn !== undefined || hasSeparateText(contents)) return [];
   return contents.text.filter(({ isBitmap, codec }) => !isBitmap && TEXT_CODECS.has(codec));
 }
 

@@ -49,7 +49,7 @@ export class Film {
   contents: Promise<FilmContents> | undefined;
   /** Whether `contents` was cached when the film was opened earlier. */
   hasCachedContents = false;
-  /** The film's first bytes, for `beginsAgain` to compare. Undefined until enough have arrived. */
+  /** The film's first bytes, for `returnsSameStart` to compare. Undefined until enough have arrived. */
   beginning: Buffer | undefined;
   /** Result of a test request, for hosts that don't declare whether they support ranges. */
   supportsRanges: Promise<boolean | undefined> | undefined;

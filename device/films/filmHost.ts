@@ -139,7 +139,7 @@ async function testRangeSupport(
   const signal = withTimeout(film.ended, timeoutMs);
   const part = await send(film, { ...request, signal }, 'bytes=1-1').catch(() => null);
   part?.body.destroy();
-  return part && !BUSY_STATUSES.has(part.status) ? isPart(part, 1, 1) : undefined;
+  return part && !BUSY_STATUSES.has(part.status) ? isRequestedRange(part, 1, 1) : undefined;
 }
 
 /**
@@ -179,7 +179,7 @@ function withTotalSize({ range = '' }: RangeRequest, response: ExternalResponse)
  * Whether a response begins at `start` and is at most `maxBytes` long. The browser would read any excess bytes as the
  * companion's next response, for example as a script of the page.
  */
-export function isPart({ status, headers }: ExternalResponse, start: number, maxBytes: number): boolean {
+export function isRequestedRange({ status, headers }: ExternalResponse, start: number, maxBytes: number): boolean {
   const begins = headers['content-range']?.startsWith(`bytes ${start}-`) ?? false;
   return status === 206 && begins && Number(headers['content-length']) <= maxBytes;
 }

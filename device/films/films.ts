@@ -11,7 +11,7 @@ import { canToneMap, needsToneMapping } from './feedArguments';
 import { Film } from './film';
 import { type PlaylistMark, splitMark } from './playlists/playlists';
 import { readPlaylistText } from './playlists/playlistTexts';
-import { beginsAgain, serveFilmRange } from './ranges';
+import { returnsSameStart, serveFilmRange } from './ranges';
 import type { ContentsRequest, CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
 
 const TRAFFIC_INTERVAL_MS = 1000;
@@ -109,7 +109,7 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
   });
   control.post('/:token/begins-again', async (context) => {
     const film = filmOf(context);
-    return film ? context.json(await beginsAgain(film).catch(() => false)) : context.notFound();
+    return film ? context.json(await returnsSameStart(film).catch(() => false)) : context.notFound();
   });
   control.post('/:token/contents', async (context) => {
     const film = filmOf(context);

@@ -2,10 +2,10 @@ import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Context } from 'hono';
 import { ExternalFailure, type ExternalResponse, externalFailure, withTimeout } from '../externalHttp';
+import { createIdleTimeout } from '../idleTimeout';
 import { sendStream } from '../sendStream';
-import { watchSilence } from '../silence';
 import type { Film } from './film';
-import { isPart, peek, type RangeRequest, requestRange, sendRequest } from './filmHost';
+import { isRequestedRange, peek, type RangeRequest, requestRange, sendRequest } from './filmHost';
 import { MAX_PLAYLIST_BYTES, PLAYLIST_HEAD_BYTES, playlistKind, withMark } from './playlists/playlists';
 import { type WholeFileFailure, wholeFileFailure } from './wholeFile';
 import type { FilmFailure } from './wire';
@@ -97,7 +97,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
 }
 
 /** Whether a new request returns the same first bytes: true for a recording, false for a live channel. */
-export async function beginsAgain(film: Film): Promise<boolean> {
+export async function returnsSameStart(film: Film): Promise<boolean> {
   const { beginning } = film;
   if (!beginning) return false;
   const signal = withTimeout(film.ended, PEEK_MS);
@@ -138,14 +138,14 @@ async function* streamBody(
   let retries = 0;
   for (;;) {
     let failure: ExternalFailure | WholeFileFailure;
-    const silence = watchSilence(response.body);
+    const idleTimeout = createIdleTimeout(response.body);
     const connection = { isIdle: false, close: () => void response.body.destroy() };
     if (canResume && film.isOwn(request.address)) film.connections.add(connection);
     try {
-      silence.wait();
+      idleTimeout.start();
       film.traffic.wait(request);
       for await (const chunk of response.body as AsyncIterable<Buffer>) {
-        silence.rest();
+        idleTimeout.pause();
         film.traffic.rest(request);
         film.traffic.add(chunk.length);
         sent += chunk.length;
@@ -154,7 +154,7 @@ async function* streamBody(
         connection.isIdle = true;
         yield chunk;
         connection.isIdle = false;
-        silence.wait();
+        idleTimeout.start();
         film.traffic.wait(request);
       }
       // All data has arrived, so the request no longer waits for the host, even if the player still reads.
@@ -164,7 +164,7 @@ async function* streamBody(
       failure = wholeFileFailure(error);
     } finally {
       film.connections.delete(connection);
-      silence.end();
+      idleTimeout.end();
       response.body.destroy();
     }
     for (;;) {
@@ -178,7 +178,7 @@ async function* streamBody(
       // The host may still count the lost connection toward its limit. `requestRange` retries if it refuses another.
       const asked = retries === 1 ? requestRange(film, { ...request, range }) : sendRequest(film, request, range);
       const next = await asked.catch(externalFailure);
-      if (!(next instanceof Error) && isPart(next, begin + sent, length - sent)) {
+      if (!(next instanceof Error) && isRequestedRange(next, begin + sent, length - sent)) {
         response = next;
         break;
       }

@@ -7,7 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { serveRange } from '../../server/byteRange';
 import { isDiskFull } from '../diskFull';
 import { ExternalFailure, type ExternalResponse, externalFailure } from '../externalHttp';
-import { watchSilence } from '../silence';
+import { createIdleTimeout } from '../idleTimeout';
 import type { FilmFailure } from './wire';
 
 /** Maximum wait for a position in the file. Beyond that, another source or a download is the better choice. */
@@ -135,15 +135,15 @@ export class WholeFile {
 
   /** Every response begins at the file's start, so a retry skips the bytes received before. */
   private async receiveOnce({ headers, body }: ExternalResponse): Promise<void> {
-    const silence = watchSilence(body);
+    const idleTimeout = createIdleTimeout(body);
     try {
       if (Number(headers['content-length']) !== this.length)
         throw new ExternalFailure('unknown', 'The file has changed');
       let at = 0;
       let nextCheck = 0;
-      silence.wait();
+      idleTimeout.start();
       for await (const chunk of body as AsyncIterable<Buffer>) {
-        silence.rest();
+        idleTimeout.pause();
         const fresh = chunk.subarray(Math.max(0, this.received - at));
         at += chunk.length;
         if (fresh.length > 0) {
@@ -155,11 +155,11 @@ export class WholeFile {
           this.received += fresh.length;
           this.changes.emit('change');
         }
-        silence.wait();
+        idleTimeout.start();
       }
       if (this.received < this.length) throw new ExternalFailure('reset', 'The host ended the film too early');
     } finally {
-      silence.end();
+      idleTimeout.end();
       body.destroy();
     }
   }
@@ -169,7 +169,7 @@ export class WholeFile {
       if (this.failure) throw this.failure;
       const elapsed = performance.now() - this.began.at;
       const fresh = this.received - this.began.received;
-      // If no data has arrived at all, there is no speed to judge, and `watchSilence` ends the request.
+      // If no data has arrived at all, there is no speed to judge, and `createIdleTimeout` ends the request.
       if (elapsed > MEASURE_SPEED_MS && fresh > 0 && position - this.received > (fresh / elapsed) * MAX_WAIT_MS) {
         this.fail(new WholeFileFailure('slow', 'The host sends whole files only, and this one takes too long'));
         this.ending.abort();

@@ -133,7 +133,7 @@ export type ProbeFailure = 'unreadable' | 'noProgram' | 'crashed';
  * Whether text tracks are read separately from the video. This is needed for DASH, where ffmpeg would end the film at
  * its last cue, and for HLS, where it ignores subtitles.
  */
-export function hasTextApart({ container, duration }: FilmContents): boolean {
+export function hasSeparateText({ container, duration }: FilmContents): boolean {
   return (container === 'dash' || container === 'hls') && duration !== undefined;
 }
 

@@ -11,7 +11,7 @@ import { startCompanion } from '../../tests/hosts/ownCompanion';
 import { PieceStore } from './pieceStore';
 
 const home = await mkdtemp(join(tmpdir(), 'kinzo-peers-'));
-const { child, ask, errorOutput } = await startCompanion({ KINZO_HOME: home, KINZO_DIST: '.', KINZO_PORT: '0' });
+const { child, request, errorOutput } = await startCompanion({ KINZO_HOME: home, KINZO_DIST: '.', KINZO_PORT: '0' });
 afterAll(async () => {
   child.kill();
   await once(child, 'exit');
@@ -26,10 +26,10 @@ async function listen(server: Server): Promise<number> {
 
 /** Opens a torrent. Returns a function that requests its phase. */
 async function open(hash: string, tracker: string): Promise<() => Promise<string>> {
-  const reader = (await ask('torrents/open', { info_hash: hash, trackers: [tracker] })).body!.getReader();
+  const reader = (await request('torrents/open', { info_hash: hash, trackers: [tracker] })).body!.getReader();
   onTestFinished(() => reader.cancel());
   const stream = JSON.parse(new TextDecoder().decode((await reader.read()).value));
-  return async () => (await (await ask('torrents/status', stream)).json()).phase;
+  return async () => (await (await request('torrents/status', stream)).json()).phase;
 }
 
 /** Opens a torrent whose only peer completes the handshake and then sends `messages`. */

@@ -1,5 +1,5 @@
 import { CINEMETA_RESOURCES } from '../addresses';
-import { libraryAt, steadyNumber, type Title } from '../library/library';
+import { libraryAt, seededNumber, type Title } from '../library/library';
 import { catalogPage, fullMeta, matchesSearch, preview } from './metas';
 import type { Addon } from './protocol';
 import { PLAIN, streamsOf } from './releases';
@@ -15,7 +15,7 @@ const TYPES = {
 
 const byRating = (a: Title, b: Title) => b.rating - a.rating;
 const byInterest = (a: Title, b: Title) =>
-  steadyNumber(`${b.name}!`, 100) + b.year * 9 - steadyNumber(`${a.name}!`, 100) - a.year * 9;
+  seededNumber(`${b.name}!`, 100) + b.year * 9 - seededNumber(`${a.name}!`, 100) - a.year * 9;
 
 function isFrom(title: Title, year: string): boolean {
   if (title.type === 'movie') return String(title.year) === year;

@@ -4,7 +4,7 @@ import { type Playable, playable } from '../library/playables';
 import { sendFile } from '../ranges';
 import { NoFfmpeg } from './ffmpeg';
 import { type FilmStore, FORMATS, type Format, TEST_CARD_SECONDS } from './filmStore';
-import { whileMade } from './whileMade';
+import { keepAliveDuring } from './keepAliveDuring';
 
 const TYPES: Record<Exclude<Format, 'hls'>, string> = {
   mp4: 'video/mp4',
@@ -29,9 +29,9 @@ export function filmRoutes(store: FilmStore): Hono {
 
   const fileOf = (context: Context, key: string, format: Format): Promise<string> | null => {
     const { signal } = context.req.raw;
-    if (key === 'test-card') return whileMade(context, store.testCard(format, signal));
+    if (key === 'test-card') return keepAliveDuring(context, store.testCard(format, signal));
     const film = filmOf(key);
-    return film ? whileMade(context, store.film(film, format, signal)) : null;
+    return film ? keepAliveDuring(context, store.film(film, format, signal)) : null;
   };
 
   const respond = async (context: Context, key: string, name: string) => {

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { libraryAt, STILLS, steadyNumber } from '../library/library';
+import { libraryAt, STILLS, seededNumber } from '../library/library';
 import type { Playable } from '../library/playables';
 
 export const SHOT_SECONDS = 12;
@@ -58,7 +58,7 @@ export function shotsOf(film: Playable, pictures: string): Shot[] {
     .filter((other) => other.id !== title.id)
     .sort((a, b) => Number(title.similar.includes(b.id)) - Number(title.similar.includes(a.id)))
     .slice(0, 4);
-  const first = steadyNumber(key, STILLS);
+  const first = seededNumber(key, STILLS);
   const between = Math.round(film.seconds / SHOT_SECONDS) - 2;
   // Repeats a few shots, since playback waits until each of them is rendered.
   const shots = Array.from({ length: between }, (_, index): Shot => {

@@ -84,7 +84,7 @@ function castOf(text: string): CastMember[] {
 }
 
 /** A pseudorandom number that is always the same for the same text. */
-export function steadyNumber(text: string, below: number): number {
+export function seededNumber(text: string, below: number): number {
   let hash = 2166136261;
   for (const character of text) hash = Math.imul(hash ^ character.codePointAt(0)!, 16777619);
   return (hash >>> 0) % below;
@@ -115,10 +115,10 @@ const TURNS = [
 function overview(info: SeriesInfo, cast: CastMember[], key: string): string {
   if (cast.length < 2)
     return `${info.tagline} This part follows one of its travellers from the first light to the last.`;
-  const first = steadyNumber(`${key}a`, cast.length);
-  const second = (first + 1 + steadyNumber(`${key}b`, cast.length - 1)) % cast.length;
-  const opening = OPENINGS[steadyNumber(`${key}c`, OPENINGS.length)]!;
-  const turn = TURNS[steadyNumber(`${key}d`, TURNS.length)]!;
+  const first = seededNumber(`${key}a`, cast.length);
+  const second = (first + 1 + seededNumber(`${key}b`, cast.length - 1)) % cast.length;
+  const opening = OPENINGS[seededNumber(`${key}c`, OPENINGS.length)]!;
+  const turn = TURNS[seededNumber(`${key}d`, TURNS.length)]!;
   return `${opening.replaceAll('{a}', cast[first]!.character).replaceAll('{b}', cast[second]!.character)}. ${turn}`;
 }
 
@@ -156,9 +156,9 @@ function episodesOf(info: SeriesInfo, cast: CastMember[], now: number): Episode[
         overview: overview(info, cast, key),
         released: new Date(released).toISOString(),
         runtime: info.runtime,
-        rating: isOut ? Math.round((info.rating - 0.7 + steadyNumber(key, 14) / 10) * 10) / 10 : 0,
-        votes: isOut ? 40 + steadyNumber(`${key}v`, 900) : 0,
-        still: steadyNumber(`${info.id}${season.number}`, STILLS) + index,
+        rating: isOut ? Math.round((info.rating - 0.7 + seededNumber(key, 14) / 10) * 10) / 10 : 0,
+        votes: isOut ? 40 + seededNumber(`${key}v`, 900) : 0,
+        still: seededNumber(`${info.id}${season.number}`, STILLS) + index,
       };
     }),
   );
@@ -194,10 +194,10 @@ function buildLibrary(now: number): Title[] {
     name: film.name,
     year: film.year,
     releaseInfo: String(film.year),
-    released: `${film.year}-${String(1 + steadyNumber(film.id, 9)).padStart(2, '0')}-${String(1 + steadyNumber(film.name, 27)).padStart(2, '0')}T00:00:00.000Z`,
+    released: `${film.year}-${String(1 + seededNumber(film.id, 9)).padStart(2, '0')}-${String(1 + seededNumber(film.name, 27)).padStart(2, '0')}T00:00:00.000Z`,
     runtime: film.runtime,
     rating: film.rating,
-    votes: 400 + steadyNumber(film.name, 9000),
+    votes: 400 + seededNumber(film.name, 9000),
     certification: film.certification,
     genres: list(film.genres),
     tagline: film.tagline,
@@ -229,7 +229,7 @@ function buildLibrary(now: number): Title[] {
       released: regular[0]!,
       runtime: info.runtime,
       rating: info.rating,
-      votes: 900 + steadyNumber(info.name, 9000),
+      votes: 900 + seededNumber(info.name, 9000),
       certification: info.certification,
       genres: list(info.genres),
       tagline: info.tagline,

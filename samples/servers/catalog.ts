@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { BaseItemDto } from '@jellyfin/sdk/lib/generated-client/models';
 import { TEST_CARD_SECONDS } from '../films/filmStore';
-import { libraryAt, STILLS, steadyNumber, type Title } from '../library/library';
+import { libraryAt, STILLS, seededNumber, type Title } from '../library/library';
 import { type Playable, playable } from '../library/playables';
 
 export type Flavor = 'jellyfin' | 'emby';
@@ -37,7 +37,7 @@ const picturesOf = (id: string) => ({ primary: `${id}/poster.webp`, backdrop: `$
 export function buildCatalog(flavor: Flavor, now: number, extraFilms: number): Map<string, Item> {
   const items = new Map<string, Item>();
   const add = (key: string, info: BaseItemDto, parents: Item[], rest: Partial<Item> = {}): Item => {
-    const DateCreated = new Date(Date.UTC(2026, 0, 1) - steadyNumber(key, 900) * DAY).toISOString();
+    const DateCreated = new Date(Date.UTC(2026, 0, 1) - seededNumber(key, 900) * DAY).toISOString();
     const seconds = rest.film?.seconds ?? TEST_CARD_SECONDS;
     const kind: BaseItemDto =
       rest.film === undefined

@@ -11,7 +11,7 @@ import type {
 } from '@jellyfin/sdk/lib/generated-client/models';
 import { type Context, Hono } from 'hono';
 import type { FilmStore, Format } from '../films/filmStore';
-import { whileMade } from '../films/whileMade';
+import { keepAliveDuring } from '../films/keepAliveDuring';
 import { sendFile } from '../ranges';
 import { toSrt } from '../subtitles/formats';
 import { type Language, narration } from '../subtitles/narration';
@@ -92,7 +92,7 @@ export function playingRoutes(server: ServerState, films: FilmStore): Hono {
   const fileOf = (context: Context, format: Format) => {
     const film = filmOf(server, requireVideo(context));
     const { signal } = context.req.raw;
-    return whileMade(context, film ? films.film(film, format, signal) : films.testCard(format, signal));
+    return keepAliveDuring(context, film ? films.film(film, format, signal) : films.testCard(format, signal));
   };
   const searchOf = (context: Context) => new URL(context.req.url).search;
 

@@ -1,4 +1,4 @@
-import { steadyNumber } from '../library/library';
+import { seededNumber } from '../library/library';
 
 const LANGUAGES = ['eng', 'fre', 'spa', 'ger', 'rus', 'jpn', 'ara'] as const;
 export type Language = (typeof LANGUAGES)[number];
@@ -48,7 +48,7 @@ const PAUSES = [0.2, 0.2, 0.3, 0.4, 0.6, 0.9, 1.7, 2.8, 4.3];
 /** The cues of a film, between its title and its credits. Their times are the same in every language. */
 export function narration(film: string, seconds: number, language: Language): Cue[] {
   const column = LANGUAGES.indexOf(language);
-  const first = steadyNumber(film, LINES.length / 2) * 2;
+  const first = seededNumber(film, LINES.length / 2) * 2;
   const cues: Cue[] = [];
   for (let start = TITLE_SECONDS + 1; start + 3 < seconds - CREDITS_SECONDS; ) {
     const line = LINES[(first + cues.length) % LINES.length]!;

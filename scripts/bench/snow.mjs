@@ -6,7 +6,7 @@ const SECONDS = 5;
 /** Frame times of Home while it scrolls. `season` is the backend's winter season, during which snow falls, or null. */
 async function homeFrames({ app, backend, browser }, season) {
   const client = backendClient(backend);
-  await client.setFacts({ season });
+  await client.setAppInfo({ season });
   const context = await browser.newContext({ baseURL: app, viewport: { width: 412, height: 915 } });
   const page = await context.newPage();
   await signIn(page, await client.createAccount());

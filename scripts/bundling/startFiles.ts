@@ -13,7 +13,7 @@ const START = Object.entries({
   'ui/dialogs/DialogProvider.tsx': 'controls',
   'ui/theme/ThemeProvider.tsx': 'controls',
   'account/pin/ParentalPinProvider.tsx': 'controls',
-  'app/providers.tsx': 'holders',
+  'app/providers.tsx': 'providers',
   'app/startApp.ts': 'app',
   'account/signIn/AuthScreen.tsx': 'app',
   'browse/home/HomeScreen.tsx': 'home',
@@ -25,7 +25,7 @@ const START = Object.entries({
 /** Chunks that the first screen loads with `import()`. These import the others. */
 const DYNAMIC_CHUNKS = ['libraries', 'defaults', 'app'];
 /**
- * Chunks to compile ahead, since most of their code runs during the start. "holders" isn't one of them: its compiled
+ * Chunks to compile ahead, since most of their code runs during the start. "providers" isn't one of them: its compiled
  * code would only use memory, since it mostly runs later or never.
  */
 const EAGER_CHUNKS = [...DYNAMIC_CHUNKS, 'controls'];

@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from '@playwright/test';
 import { backendClient } from '../backend';
-import { holdTimers } from '../heldTimers';
+import { disableTimeouts } from '../disableTimeouts';
 import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
@@ -133,7 +133,7 @@ test('unread replies are counted, and the form says that ideas are public', asyn
 const NOTES = '## New\n- [new][player] Faster start\n## Fixed\n- Subtitles stay in place';
 
 test('a browser offers an update once, without an install button', async ({ page, world }) => {
-  await backendClient(world.backend).setFacts({
+  await backendClient(world.backend).setAppInfo({
     update: { hasUpdate: true, latestVersion: '9.0.0', notes: NOTES, downloadUrl: `${world.samples}/Kinzo.apk` },
   });
   await page.goto('/');
@@ -149,9 +149,9 @@ test('a browser offers an update once, without an install button', async ({ page
 
 test('an update dialog waits until no other one is open', async ({ page, world }) => {
   const backend = backendClient(world.backend);
-  await backend.setFacts({ update: { hasUpdate: true, latestVersion: '9.0.0' } });
+  await backend.setAppInfo({ update: { hasUpdate: true, latestVersion: '9.0.0' } });
   // Disables the update check's timeout, which a busy machine could exceed.
-  await holdTimers(page, 10_000);
+  await disableTimeouts(page, 10_000);
   let respond = () => {};
   const responded = new Promise<void>((resolve) => {
     respond = resolve;
@@ -216,7 +216,7 @@ test('the installer rejects a damaged package and resumes an interrupted downloa
   await new Promise<void>((resolve) => host.listen(0, '127.0.0.1', resolve));
   const downloadUrl = `http://127.0.0.1:${(host.address() as AddressInfo).port}/Kinzo.apk`;
   const sha256 = createHash('sha256').update(content).digest('hex');
-  await backendClient(world.backend).setFacts({
+  await backendClient(world.backend).setAppInfo({
     update: { hasUpdate: true, latestVersion: '9.0.0', notes: NOTES, downloadUrl, sha256, size: content.length },
   });
   await page.addInitScript(scriptInstaller);

@@ -1,6 +1,6 @@
 import type { Locator, Page } from '@playwright/test';
 import { backendClient } from '../backend';
-import { setDisk, useSmallDisk } from '../fullDisk';
+import { setDisk, simulateDisk } from '../fullDisk';
 import { startListHost } from '../hosts/listHost';
 import { expect, test, type World } from '../kinzo';
 import { accountWithAddons } from '../pages/addonsPage';
@@ -198,7 +198,7 @@ test("a kid can't use a password saved by the browser to reset the PIN or delete
 });
 
 test('a full disk neither stops a film nor lets a kid leave the profile', async ({ context, page, world }) => {
-  await useSmallDisk(context);
+  await simulateDisk(context);
   await enterAsKidWithPin(page, world);
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   await pressPlay(page, FOR_KIDS);

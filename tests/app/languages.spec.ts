@@ -19,7 +19,12 @@ const test = base.extend({
       await promisify(execFile)(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--outDir', dist], {
         env: { ...process.env, VITE_I18N_DEV: '1', KINZO_DEV_PAGES: '' },
       });
-      const settings = { KINZO_HOME: home, KINZO_DIST: dist, KINZO_PORT: '0', KINZO_STAND_INS: world.standIns };
+      const settings = {
+        KINZO_HOME: home,
+        KINZO_DIST: dist,
+        KINZO_PORT: '0',
+        KINZO_LAUNCH_SETTINGS: world.launchSettings,
+      };
       const { address, child } = await startCompanion(settings);
       await use(address);
       child.kill();

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { backendClient } from '../backend';
-import { holdTimers } from '../heldTimers';
+import { disableTimeouts } from '../disableTimeouts';
 import { expect, test } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { openTab, press } from '../pages/locators';
@@ -67,8 +67,8 @@ test('a seasonal theme changes the colours and adds snow, is announced once, and
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   const today = new Date().toISOString().slice(0, 10);
-  await backend.setFacts({ season: { id: 'winter-test', start: today, end: '2999-01-01' } });
-  await holdTimers(page, TOAST_MS);
+  await backend.setAppInfo({ season: { id: 'winter-test', start: today, end: '2999-01-01' } });
+  await disableTimeouts(page, TOAST_MS);
   await signIn(page, account);
   await expect(page.getByRole('alert')).toContainText('The Christmas theme is on for the holidays.');
   await page.getByRole('alert').click();

@@ -361,7 +361,7 @@ test('a failed update check can be retried, and offers the update it finds', asy
   await openSettings(page, 'About');
   await expect(row(page, 'Version')).toHaveAccessibleName(/Check failed, tap to retry$/);
   await backend.reset();
-  await backend.setFacts({ update: { hasUpdate: true, latestVersion: '99.0.0' } });
+  await backend.setAppInfo({ update: { hasUpdate: true, latestVersion: '99.0.0' } });
   await row(page, 'Version').click();
   await expect(page.getByRole('dialog')).toContainText('99.0.0');
   await page.goBack();

@@ -56,8 +56,8 @@ test('the default add-ons use the addresses set at each start', async ({ page, w
     await page.goto('about:blank');
     await stop();
     const port = companion ? new URL(companion.address).port : '0';
-    const standIns = JSON.stringify({ ...settings, API_BASE_URL: world.backend });
-    companion = await startCompanion({ ...env, KINZO_PORT: port, KINZO_STAND_INS: standIns });
+    const launchSettings = JSON.stringify({ ...settings, API_BASE_URL: world.backend });
+    companion = await startCompanion({ ...env, KINZO_PORT: port, KINZO_LAUNCH_SETTINGS: launchSettings });
     requested.clear();
     await page.goto(companion.address);
   }

@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test';
-import { holdTimers } from '../heldTimers';
+import { disableTimeouts } from '../disableTimeouts';
 import { expect, test } from '../kinzo';
 
 const RETRY_BY_CLOCK_MS = 5000;
@@ -32,7 +32,7 @@ test('a missing image is replaced by the fallback, then by the title, and loads 
   const setPictures = (on: boolean) => request.post(`${world.samples}/test/pictures`, { data: { on } });
   await setPictures(false);
   const fresh = await page.context().browser()!.newContext();
-  await holdTimers(fresh, RETRY_BY_CLOCK_MS);
+  await disableTimeouts(fresh, RETRY_BY_CLOCK_MS);
   const other = await fresh.newPage();
   await other.goto(`${world.app}/dev.html?page=gallery&topic=cards`);
   const card = row(other, 'Popular films').getByRole('button', { name: /^The Quiet Machine/ });

@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test';
-import { holdTimers } from '../heldTimers';
+import { disableTimeouts } from '../disableTimeouts';
 import { expect, test } from '../kinzo';
 
 const openTopic = async (page: Page, topic: string) => {
@@ -36,7 +36,7 @@ test.describe('segmented pills', () => {
   });
 
   test('a selection is reported at once if it has no animation, or if that is interrupted', async ({ page }) => {
-    await holdTimers(page, SLIDE_MS);
+    await disableTimeouts(page, SLIDE_MS);
     await openTopic(page, 'controls');
     const early = pills(page, 'Kinzo');
     const sent = await early.evaluate(async (element) => {

@@ -5,7 +5,7 @@ export interface OwnCompanion {
   child: ChildProcess;
   address: string;
   /** Sends a request as the companion's own page would. */
-  ask(path: string, request?: object): Promise<Response>;
+  request(path: string, request?: object): Promise<Response>;
   errorOutput(): string;
 }
 
@@ -20,7 +20,7 @@ export async function startCompanion(env: Record<string, string>): Promise<OwnCo
   return {
     child,
     address,
-    async ask(path, request = {}) {
+    async request(path, request = {}) {
       const secret = /"device":"([^"]+)"/.exec(await (await fetch(address)).text())?.[1];
       return fetch(`${address}${secret}/${path}`, { method: 'POST', body: JSON.stringify(request) });
     },

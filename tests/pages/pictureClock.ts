@@ -5,7 +5,7 @@ declare global {
   function drawnTime(): number;
 }
 
-export const teachClock = (page: Page) =>
+export const addPictureClock = (page: Page) =>
   page.addInitScript(() => {
     globalThis.drawnTime = () => {
       const video = document.querySelector('video');

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { BrowserContext, Page } from '@playwright/test';
 import type { Device } from '../../src/dev/DevicePage';
 import { backendClient } from '../backend';
-import { setDisk, useSmallDisk } from '../fullDisk';
+import { setDisk, simulateDisk } from '../fullDisk';
 import { expect, test } from '../kinzo';
 import { signIn } from '../pages/enter';
 import { saveFromHome } from '../pages/libraryPage';
@@ -159,7 +159,7 @@ for (const [state, notice] of [
   ['refusing', 'The browser does not save'],
 ] as const) {
   test(`data that a ${state} disk refused is saved once there is space`, async ({ context }) => {
-    await useSmallDisk(context);
+    await simulateDisk(context);
     const page = await openDevicePage(context);
     await page.evaluate(async () => {
       device.keyValueStore.set('list', 'before');

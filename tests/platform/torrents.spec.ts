@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import WebTorrent, { type Torrent } from 'webtorrent';
 import type { Device } from '../../src/dev/DevicePage';
 import { expect, test } from '../kinzo';
-import { pictureTime, teachClock } from '../pages/pictureClock';
+import { addPictureClock, pictureTime } from '../pages/pictureClock';
 import { open, seek } from '../pages/videoPage';
 
 declare const device: Device;
@@ -48,7 +48,7 @@ test('a torrent plays while it downloads, from any position, and ends with its p
 
   // A separate browser context, since Kinzo runs in only one tab of a browser.
   const player = await browser.newPage({ baseURL });
-  await teachClock(player);
+  await addPictureClock(player);
   await open(player, films, 'exo', '', { source: { uri: url } });
   await expect.poll(() => pictureTime(player)).toBeGreaterThan(0.2);
   expect(await page.evaluate(() => device.nativeModules.KinzoP2p!.cacheUsage())).toBeLessThan((await stat(film)).size);

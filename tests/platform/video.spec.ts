@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { hostFilms, PITCH } from '../hosts/films';
 import { expect, test } from '../kinzo';
-import { pictureTime, teachClock } from '../pages/pictureClock';
+import { addPictureClock, pictureTime } from '../pages/pictureClock';
 import { expectPitch, hasPictureSubtitle, leave, open, plays, reported, seek, setProps } from '../pages/videoPage';
 
 test.afterAll(({ player }) => leave(player));
@@ -247,7 +247,7 @@ test('night mode works without an audio output', async ({ browser, world, films 
   const page = await browser.newPage({ baseURL: world.app });
   const errors: string[] = [];
   page.on('pageerror', ({ message }) => errors.push(message));
-  await teachClock(page);
+  await addPictureClock(page);
   // Firefox reports these values without audio output.
   await page.addInitScript(() =>
     Object.defineProperties(AudioDestinationNode.prototype, {
@@ -271,7 +271,7 @@ test('in night mode a film pauses when its headset disconnects, and Play resumes
   films,
 }) => {
   const page = await browser.newPage({ baseURL: world.app });
-  await teachClock(page);
+  await addPictureClock(page);
   // Simulates a browser that suspends the audio context when the headset is gone.
   await page.addInitScript(() => {
     const { createMediaElementSource } = AudioContext.prototype;

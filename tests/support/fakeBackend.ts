@@ -14,7 +14,7 @@ export interface FakeResponse {
   headers?: Record<string, string>;
   body?: unknown;
   /** Whether a proxy responds instead of the backend. */
-  isFromBetween?: boolean;
+  isFromProxy?: boolean;
 }
 
 type Handler = (request: SentRequest) => FakeResponse | HttpFailure | Promise<FakeResponse | HttpFailure>;
@@ -35,7 +35,7 @@ export function createFakeBackend(handlers: Record<string, Handler>) {
     const received: HttpResponse = {
       status: response.status ?? 200,
       url,
-      headers: { ...(!response.isFromBetween && { 'x-dns-prefetch-control': 'off' }), ...response.headers },
+      headers: { ...(!response.isFromProxy && { 'x-dns-prefetch-control': 'off' }), ...response.headers },
       body: bytes,
       text: () => text,
     };

@@ -18,7 +18,7 @@ import { expectAccessible } from '../pages/accessibility';
 import { addAddons } from '../pages/addonsPage';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { button, described, field, heading, press } from '../pages/locators';
-import { pictureTime, teachClock } from '../pages/pictureClock';
+import { addPictureClock, pictureTime } from '../pages/pictureClock';
 import { expectPlaying, openTitle, pauseAt, pressPlay, showControls } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 import { planSample } from '../samples';
@@ -47,8 +47,8 @@ const test = base.extend<{ companion: Omit<Computer, 'enterWith'>; computer: Com
   async companion({ world }, use) {
     const home = await mkdtemp(join(tmpdir(), 'kinzo-downloads-'));
     const services = /"settings":(\{.*?\})/.exec(await (await fetch(world.app)).text())![1]!;
-    const start = (port: string, standIns: string) =>
-      startCompanion({ KINZO_HOME: home, KINZO_PORT: port, KINZO_STAND_INS: standIns });
+    const start = (port: string, launchSettings: string) =>
+      startCompanion({ KINZO_HOME: home, KINZO_PORT: port, KINZO_LAUNCH_SETTINGS: launchSettings });
     let { child, address } = await start('0', services);
     const end = (signal: NodeJS.Signals) => Promise.all([once(child, 'exit'), child.kill(signal)]);
     await use({
@@ -438,7 +438,7 @@ for (const [engine, ending] of [
       engine,
     );
     host.stop();
-    await teachClock(page);
+    await addPictureClock(page);
     await startOffline(page, computer);
     const poster = page.locator('img[src*="/art/"]');
     await expect.poll(() => poster.evaluate((picture: HTMLImageElement) => picture.naturalWidth)).toBeGreaterThan(0);

@@ -240,7 +240,7 @@ test('a film waits while a login page replaces it, and then continues', async ({
 
 test('a film waits for a stopped companion, and opens no other source', async ({ browser, world, host }, info) => {
   Object.assign(host.state, { files: THREE, silentFrom: 0 });
-  const env = { KINZO_HOME: info.outputPath('home'), KINZO_STAND_INS: world.standIns };
+  const env = { KINZO_HOME: info.outputPath('home'), KINZO_LAUNCH_SETTINGS: world.launchSettings };
   const first = await startCompanion({ ...env, KINZO_PORT: '0' });
   const page = await browser.newPage({ baseURL: first.address });
   await signIn(page, await createViewer(world, host, BY_ITSELF));

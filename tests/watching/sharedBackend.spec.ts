@@ -24,7 +24,7 @@ async function fill(page: Page, typed: Record<string, string>): Promise<void> {
 /** Several computers with their own Kinzo, which share a backend behind a proxy. */
 async function gatherComputers(browser: Browser, world: World) {
   const folder = await mkdtemp(join(tmpdir(), 'kinzo-shared-'));
-  const { API_BASE_URL: _, ...samples } = JSON.parse(world.standIns);
+  const { API_BASE_URL: _, ...samples } = JSON.parse(world.launchSettings);
   let port = 0;
   const proxy = await startPublicProxy(() => port);
   const ends: (() => unknown)[] = [proxy.end, () => rm(folder, { recursive: true, force: true })];
@@ -125,8 +125,8 @@ test('each backend has its own account and films, whichever one Kinzo used befor
   async function startWith(accounts: string): Promise<void> {
     await stop();
     const KINZO_PORT = companion ? new URL(companion.address).port : '0';
-    const KINZO_STAND_INS = JSON.stringify({ ...JSON.parse(world.standIns), API_BASE_URL: accounts });
-    companion = await startCompanion({ ...env, KINZO_PORT, KINZO_STAND_INS });
+    const KINZO_LAUNCH_SETTINGS = JSON.stringify({ ...JSON.parse(world.launchSettings), API_BASE_URL: accounts });
+    companion = await startCompanion({ ...env, KINZO_PORT, KINZO_LAUNCH_SETTINGS });
     await page.goto(companion.address);
   }
   try {

@@ -1,6 +1,6 @@
 // Reads the subtitles of HLS films, which ffmpeg ignores.
 import { fetchExternal } from '../../externalHttp';
-import { watchSilence } from '../../silence';
+import { createIdleTimeout } from '../../idleTimeout';
 import type { Film } from '../film';
 import { readText } from '../ranges';
 import { clockSeconds, type FilmText } from '../wire';
@@ -19,9 +19,9 @@ async function read(film: Film, address: string, base: string): Promise<{ url: s
     const url = new URL(address, base).href;
     const headers = film.headersFor(url);
     const response = await fetchExternal({ url, headers, signal: film.ended, timeoutMs: TIMEOUT_MS });
-    const silence = watchSilence(response.body);
-    silence.wait();
-    const text = await readText(response.body, MAX_BYTES, silence.wait).finally(silence.end);
+    const idleTimeout = createIdleTimeout(response.body);
+    idleTimeout.start();
+    const text = await readText(response.body, MAX_BYTES, idleTimeout.start).finally(idleTimeout.end);
     return response.status === 200 ? { url: response.url, text } : null;
   } catch {
     return null;

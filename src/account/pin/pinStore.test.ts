@@ -151,7 +151,7 @@ test('a PIN that is found right after its question was closed does not answer th
 
 test.each([
   ['no answer', () => offline()],
-  ['a page', () => ({ isFromBetween: true, body: '<h1>Welcome to our Wi-Fi</h1>' })],
+  ['a page', () => ({ isFromProxy: true, body: '<h1>Welcome to our Wi-Fi</h1>' })],
   ['an answer that does not tell', () => ({ body: { data: {} } })],
 ])(
   'with %s, what is not known is asked for when it is needed, and nothing goes ahead unchecked',

@@ -208,7 +208,7 @@ test('a GET is retried once after a 502, and only the second failure is reported
 /** The response of a captive portal or proxy in place of the backend. */
 const between = (status: number, body?: unknown): FakeResponse => ({
   status,
-  isFromBetween: true,
+  isFromProxy: true,
   headers: typeof body === 'string' ? { 'content-type': 'text/html' } : {},
   body,
 });

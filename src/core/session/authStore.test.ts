@@ -227,7 +227,7 @@ test.each([
   [
     'is offline and a captive portal responds',
     true,
-    { body: { error: 'Sign in to this network' }, isFromBetween: true },
+    { body: { error: 'Sign in to this network' }, isFromProxy: true },
     [anna, false, false, '["tt1"]'],
   ],
   [

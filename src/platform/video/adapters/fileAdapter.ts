@@ -131,7 +131,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
   }
 
   async function onDisconnected(): Promise<void> {
-    const isRecording = controller.now() > MIN_RECORDING_S && (await film.beginsAgain());
+    const isRecording = controller.now() > MIN_RECORDING_S && (await film.returnsSameStart());
     if (ends.signal.aborted) return;
     if (!isRecording) return controller.failed(connectionFailure(engine, 'reset'));
     controller.leave();

@@ -1,4 +1,4 @@
-import { type FeedMessage, type FilmContents, hasTextApart } from '../../../../device/films/wire';
+import { type FeedMessage, type FilmContents, hasSeparateText } from '../../../../device/films/wire';
 import { CueList, readEvent } from '../cues';
 import type { MediaController } from '../mediaController';
 import type { OpenFilm } from './film';
@@ -40,7 +40,8 @@ export class FileTexts {
     const isText = track !== undefined && !track.isBitmap;
     this.controller.showCues(isText ? (this.lists.get(track.stream) ?? null) : null);
     // Reading the subtitles of an HLS film can take a while, so it starts at the current position.
-    if (isText && hasTextApart(this.contents)) this.readWhole(track.stream, this.contents.container === 'hls' ? at : 0);
+    if (isText && hasSeparateText(this.contents))
+      this.readWhole(track.stream, this.contents.container === 'hls' ? at : 0);
     this.catchUp();
   }
 

@@ -32,7 +32,7 @@ export interface OpenFilm extends FilmOpened {
   traffic: FilmTraffic;
   fetchTraffic(): Promise<FilmTraffic>;
   /** Whether the host sends the same data again from the beginning, which a live channel doesn't. */
-  beginsAgain(): Promise<boolean>;
+  returnsSameStart(): Promise<boolean>;
   contents(): Promise<FilmContents>;
   /**
    * Whether ffmpeg can still read the film, after playback has failed. If the film `hasPlayed`, ffmpeg always reads it
@@ -92,7 +92,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
       film.traffic = await ask<FilmTraffic>('traffic').catch(() => film.traffic);
       return film.traffic;
     },
-    beginsAgain: () => ask<boolean>('begins-again').catch(() => false),
+    returnsSameStart: () => ask<boolean>('begins-again').catch(() => false),
     contents: () => {
       contents ??= ask('contents', { doubted: 'none' } satisfies ContentsRequest);
       return contents;

@@ -4,7 +4,7 @@ import type { BrowserContext, Page } from '@playwright/test';
  * In pages opened from now on, timeouts of exactly this length never fire. This shows that a result doesn't depend on
  * the timeout, and keeps short-lived messages visible on a slow machine.
  */
-export async function holdTimers(place: Page | BrowserContext, ms: number): Promise<void> {
+export async function disableTimeouts(place: Page | BrowserContext, ms: number): Promise<void> {
   await place.addInitScript((held) => {
     const start = window.setTimeout.bind(window);
     const day = 86_400_000;
