@@ -1,5 +1,5 @@
 /**
- * Add-on data in the app's types. Responses are checked on arrival (`checkedFields`), and fields that aren't listed
+ * Add-on data in the app's types. Responses are checked on arrival (`sanitizeFields`), and fields that aren't listed
  * here are kept.
  */
 

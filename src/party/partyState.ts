@@ -10,7 +10,7 @@ import { readFriendsSnapshot, writeFriendsSnapshot } from './friendsCache/friend
 import type { EventPayload, SeatChoice } from './partyEvents';
 import type { PartyMedia } from './partyProtocol';
 import { type ExitOutcome, isFilmOver, isSameRoom, type RecentParty, recentPartyAfterExit } from './rules/partyExit';
-import { isNewStart, listOf } from './rules/startGate';
+import { asArray, isNewStart } from './rules/startGate';
 import type { WatchPartyService } from './service/partyService';
 import {
   type FriendNotice,
@@ -354,7 +354,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
 
   function listenToFriends({ on } = service): Unsubscribe[] {
     return [
-      on('FRIEND_PRESENCE', ({ online }) => applyFriendEvent(withOnline(get(), listOf(online)))),
+      on('FRIEND_PRESENCE', ({ online }) => applyFriendEvent(withOnline(get(), asArray(online)))),
       on('FRIEND_ONLINE', ({ userId }) => applyFriendEvent(withOnline(get(), [userId]))),
       on('FRIEND_OFFLINE', ({ userId }) => applyFriendEvent(withOffline(get(), userId))),
       on('FRIEND_ACTIVITY', ({ userId, activities }) => applyFriendEvent(withActivities(get(), userId, activities))),

@@ -2,7 +2,7 @@ import { readActiveSettings } from '#/core/settings/storedSettings';
 import type { KeyValueStorage } from '#/core/storage';
 import { isRecord } from '#/core/values/records';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
-import { checkedFields, number, text, texts } from '../checkedFields';
+import { number, sanitizeFields, text, texts } from '../sanitizeFields';
 import { type AddonEdit, applyEdits } from './addonEdits';
 import { withProfileSwitches } from './addonListOps';
 import { type AddonSeed, DEFAULT_ADDON_SEEDS, seedOf, withCurrentUrl } from './defaultAddonSeeds';
@@ -23,7 +23,7 @@ function readInstalledAddons(value: unknown): InstalledAddon[] {
     const manifest = readManifest(entry.manifest) ?? { id: '' };
     const enabled = entry.enabled !== false;
     const isAsStored = entry.manifest === manifest && entry.enabled === enabled;
-    return checkedFields<InstalledAddon>(isAsStored ? entry : { ...entry, manifest, enabled }, ENTRY_FIELDS);
+    return sanitizeFields<InstalledAddon>(isAsStored ? entry : { ...entry, manifest, enabled }, ENTRY_FIELDS);
   });
 }
 

@@ -1,6 +1,6 @@
 import { isRecord } from '#/core/values/records';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
-import { checkedFields, type FieldKinds, list, recordOf, recordsOf, text, textAlone, texts } from '../checkedFields';
+import { type FieldKinds, list, recordOf, recordsOf, sanitizeFields, strictText, text, texts } from '../sanitizeFields';
 
 export class InvalidManifestError extends Error {
   override name = 'InvalidManifestError';
@@ -13,7 +13,7 @@ const FIELDS: FieldKinds = {
   version: text,
   name: text,
   description: text,
-  logo: textAlone,
+  logo: strictText,
   types: texts,
   resources: list,
   catalogs: recordsOf({
@@ -41,7 +41,7 @@ function parsed(body: unknown): unknown {
 export function readManifest(body: unknown): AddonManifest | null {
   const manifest = parsed(body);
   const isManifest = isRecord(manifest) && typeof manifest.id === 'string' && manifest.id.trim() !== '';
-  return isManifest ? checkedFields(manifest, FIELDS) : null;
+  return isManifest ? sanitizeFields(manifest, FIELDS) : null;
 }
 
 /** Deeper manifests would overflow the stack when they are stored, compared or exported. */

@@ -1,18 +1,18 @@
 import { isRecord } from '#/core/values/records';
 import type { AddonMeta, AddonStream, CatalogItem } from '../addonTypes';
 import {
-  checkedFields,
   type FieldKind,
   type FieldKinds,
   list,
   number,
   recordOf,
   recordsOf,
+  sanitizeFields,
+  strictText,
   text,
-  textAlone,
   textOrNumber,
   texts,
-} from '../checkedFields';
+} from '../sanitizeFields';
 import { metaList } from '../titles/metaLists';
 
 /** An array of names, or a comma-separated text. */
@@ -25,10 +25,10 @@ const TITLE_FIELDS: FieldKinds = {
   id: text,
   type: text,
   name: text,
-  poster: textAlone,
+  poster: strictText,
   posterShape: text,
-  background: textAlone,
-  logo: textAlone,
+  background: strictText,
+  logo: strictText,
   description: text,
   releaseInfo: text,
   year: textOrNumber,
@@ -37,7 +37,7 @@ const TITLE_FIELDS: FieldKinds = {
   imdbRating: rating,
   imdb_id: text,
   genre: names,
-  links: recordsOf({ name: text, category: text, url: textAlone }),
+  links: recordsOf({ name: text, category: text, url: strictText }),
   behaviorHints: recordOf({}),
 };
 
@@ -63,8 +63,8 @@ const META_FIELDS: FieldKinds = {
     episode: number,
     episodeNumber: number,
     released: text,
-    thumbnail: textAlone,
-    still: textAlone,
+    thumbnail: strictText,
+    still: strictText,
     overview: text,
     imdb_id: text,
     imdbSeason: number,
@@ -89,11 +89,11 @@ const STREAM_FIELDS: FieldKinds = {
   url: streamUrl,
   // Only the app itself may mark a stream as coming from one of the user's media servers.
   mediaServer: () => undefined,
-  ytId: textAlone,
-  infoHash: textAlone,
+  ytId: strictText,
+  infoHash: strictText,
   fileIdx: number,
   sources: list,
-  externalUrl: textAlone,
+  externalUrl: strictText,
   filename: streamText,
   size: number,
   behaviorHints: recordOf({
@@ -102,21 +102,21 @@ const STREAM_FIELDS: FieldKinds = {
     filename: streamText,
     videoSize: number,
     audioSize: number,
-    videoHash: textAlone,
+    videoHash: strictText,
     proxyHeaders: recordOf({ request: headers, response: headers }),
     headers,
   }),
 };
 
 export const readItems = (entries: readonly unknown[]): CatalogItem[] =>
-  entries.filter(isRecord).map((entry) => checkedFields(entry, ITEM_FIELDS));
+  entries.filter(isRecord).map((entry) => sanitizeFields(entry, ITEM_FIELDS));
 
 /** Returns null if the id or the name is missing. */
 export function readMeta(value: unknown): AddonMeta | null {
   if (!isRecord(value)) return null;
-  const meta = checkedFields<AddonMeta>(value, META_FIELDS);
+  const meta = sanitizeFields<AddonMeta>(value, META_FIELDS);
   return meta.id && meta.name ? meta : null;
 }
 
 export const readStreams = (entries: readonly unknown[]): AddonStream[] =>
-  entries.filter(isRecord).map((entry) => checkedFields(entry, STREAM_FIELDS));
+  entries.filter(isRecord).map((entry) => sanitizeFields(entry, STREAM_FIELDS));

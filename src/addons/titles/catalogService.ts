@@ -7,12 +7,12 @@ import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, isRecord, recordsIn } from '#/core/values/records';
 import { type AddonService, addonService } from '../addonService';
 import type { AddonMeta, CacheHints, CatalogItem } from '../addonTypes';
-import { checkedFields, number, recordOf, recordsOf, text, textAlone } from '../checkedFields';
 import { createHintedCache, type Loaded } from '../hintedCache';
 import { encodePathSegment, UnaddressableError } from '../protocol/addonAddress';
 import { type CachePolicy, cachePolicy } from '../protocol/addonProtocolHelpers';
 import { readItems, readMeta } from '../protocol/addonResponses';
 import { type ResolveOutcome, resolveWithRetry } from '../protocol/resolveWithRetry';
+import { number, recordOf, recordsOf, sanitizeFields, strictText, text } from '../sanitizeFields';
 import { hasKnownGenres, isKidSafeMeta, kidBlockOf } from './kidSafe';
 import { normalizeMetaLists } from './metaLists';
 import { isBroadcastType, isMovieOrSeriesType, metaTypeCandidates } from './titleTypes';
@@ -85,16 +85,22 @@ const policyOf = (type: string, { videos }: AddonMeta, hints?: CacheHints): Cach
 
 const isImdbId = (id: string) => /^tt\d+$/.test(id);
 
-const CAST_FIELDS = { id: number, name: text, character: text, profileUrl: textAlone };
+const CAST_FIELDS = { id: number, name: text, character: text, profileUrl: strictText };
 const PERSON_FIELDS = {
   name: text,
-  profileUrl: textAlone,
+  profileUrl: strictText,
   knownFor: text,
   biography: text,
   birthday: text,
   deathday: text,
   placeOfBirth: text,
-  credits: recordsOf({ type: text, title: text, poster: textAlone, year: number, rating: recordOf({ value: number }) }),
+  credits: recordsOf({
+    type: text,
+    title: text,
+    poster: strictText,
+    year: number,
+    rating: recordOf({ value: number }),
+  }),
 };
 
 /** Details of titles from the add-ons, the public metadata add-on and the backend. */
@@ -264,14 +270,14 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
       if (!isImdbId(imdbId)) return [];
       const found = await payload(api.get(`/metadata/cast/${encodeURIComponent(type)}/${imdbId}`));
       return recordsIn(found)
-        .map((member) => checkedFields<CastMember>(member, CAST_FIELDS))
+        .map((member) => sanitizeFields<CastMember>(member, CAST_FIELDS))
         .filter(({ id, name }) => id !== undefined && name !== undefined);
     },
 
     async getPerson(personId: number): Promise<PersonDetails | null> {
       if (!Number.isInteger(personId) || personId <= 0) return null;
       const found = await payload(api.get(`/metadata/person/${personId}`));
-      const person = isRecord(found) ? checkedFields<PersonDetails>(found, PERSON_FIELDS) : null;
+      const person = isRecord(found) ? sanitizeFields<PersonDetails>(found, PERSON_FIELDS) : null;
       return person?.name === undefined ? null : person;
     },
 

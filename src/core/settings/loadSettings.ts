@@ -8,7 +8,7 @@ import {
   type StoredSettings,
   settingsFrom,
 } from './profileSettings';
-import { createUnsentNames, settingsKey } from './storedSettings';
+import { createUnsentSettings, settingsKey } from './storedSettings';
 
 const engineFlag = (profileId: string | null) => `settings_migration_auto_engine_v3_${profileId ?? 'global'}`;
 
@@ -25,7 +25,7 @@ export function loadSettingsForProfile(profileId: string | null, store: KeyValue
   const settings = migrateEngine(settingsFrom(shared), isMigrated);
   store.setItem(engineFlag(profileId), '1');
   if (profileId && !own && shared) {
-    createUnsentNames(store).moveTo(profileId);
+    createUnsentSettings(store).moveTo(profileId);
     store.setJSON(settingsKey(profileId), settings);
   }
   return settings;
@@ -42,5 +42,5 @@ export function adoptGuestSettings(storage: KeyValueStorage): void {
   const { mediaServers: _, ...choices } = settingsFrom(chosen);
   storage.setJSON(settingsKey(null), choices);
   storage.setItem(engineFlag(null), '1');
-  createUnsentNames(storage).add(null, changedNames(choices, DEFAULT_SETTINGS).filter(isSynced));
+  createUnsentSettings(storage).add(null, changedNames(choices, DEFAULT_SETTINGS).filter(isSynced));
 }

@@ -13,7 +13,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 import { loadSettingsForProfile } from './loadSettings';
 import { changedNames, isSynced, type ProfileSettings, type StoredSettings, withValues } from './profileSettings';
 import { type SettingsSync, syncedSettingsFrom } from './settingsSync';
-import { accountServersKey, createUnsentNames, settingsKey } from './storedSettings';
+import { accountServersKey, createUnsentSettings, settingsKey } from './storedSettings';
 import { applyPulledPhoneSubtitle, phoneSubtitleLayout, withPhoneSubtitleLayout } from './values/phoneSubtitle';
 
 export interface SettingsState {
@@ -51,7 +51,7 @@ function withAccountValues(settings: ProfileSettings, pulled: StoredSettings, pl
  */
 export function createSettingsStore(services: SettingsStoreServices, firstProfileId: string | null) {
   const { storage, sync, currentSession, playerHeight } = services;
-  const unsent = createUnsentNames(storage);
+  const unsent = createUnsentSettings(storage);
   let profileId = firstProfileId;
   const hydrated = new Set<string>();
   /** The latest push of each profile. */

@@ -11,7 +11,7 @@ const unsentKey = (profileId: string | null): string => (profileId ? `${UNSENT_K
 export const accountServersKey = (profileId: string): string => `settings_account_servers_${profileId}`;
 
 /** For each profile, the names of settings with unsent changes. */
-export function createUnsentNames(storage: KeyValueStorage) {
+export function createUnsentSettings(storage: KeyValueStorage) {
   const of = (profileId: string | null) => textsIn(storage.getJSON(unsentKey(profileId)));
 
   function set(profileId: string | null, names: readonly string[]): void {

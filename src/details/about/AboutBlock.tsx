@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { type StyleProp, Text, View, type ViewStyle } from 'react-native';
-import { isLookedUpBy } from '#/browse/home/hero/heroArt';
+import { isImdbId } from '#/browse/home/hero/heroArt';
 import { TMDB_IMAGE_BASE_URL } from '#/cards/artwork/imageHosts';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
@@ -36,7 +36,7 @@ interface AboutBlockProps extends Omit<RatingsGridProps, 'seasons'> {
 /** The info at the end of a title's page. Without any, renders nothing, not even the heading. */
 export function AboutBlock({ type, imdbId, extra, runtimeText, awards, meta, style, ...grid }: AboutBlockProps) {
   const styles = useThemedStyles(themedStyles);
-  const ratings = useLoaded(type === 'series' && isLookedUpBy(imdbId) ? imdbId : null, loadEpisodeRatings);
+  const ratings = useLoaded(type === 'series' && isImdbId(imdbId) ? imdbId : null, loadEpisodeRatings);
   const rated = ratedSeasons(ratings ?? null, grid.todayYmd);
   const tiles = aboutTiles(type, extra, grid.todayYmd, runtimeText);
   const bars = type === 'movie' ? budgetBars(extra?.budget, extra?.revenue) : null;

@@ -1,5 +1,5 @@
 import { backendReads } from '#/browse/backendReads';
-import { isLookedUpBy } from '#/browse/home/hero/heroArt';
+import { isImdbId } from '#/browse/home/hero/heroArt';
 import { asRecord, numberOrNull, recordsIn, textOrNull } from '#/core/values/records';
 
 interface EpisodeFacts {
@@ -21,7 +21,7 @@ export function createSeasonFactsLoader(reads: Pick<typeof backendReads, 'findOn
   const loads = new Map<string, Promise<SeasonFacts | null>>();
 
   async function findTmdbId(imdbId: string | null | undefined): Promise<number | null> {
-    if (!isLookedUpBy(imdbId)) return null;
+    if (!isImdbId(imdbId)) return null;
     return numberOrNull(recordsIn(asRecord(await reads.findOnTmdb(imdbId)).tv_results)[0]?.id);
   }
 

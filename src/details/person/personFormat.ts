@@ -1,6 +1,6 @@
 import type { CatalogItem } from '#/addons/addonTypes';
 import type { PersonCredit } from '#/addons/titles/catalogService';
-import { isLookedUpBy } from '#/browse/home/hero/heroArt';
+import { isImdbId } from '#/browse/home/hero/heroArt';
 import { dateText, SHORT_MONTHS } from '#/i18n/localNames';
 
 type Text = string | null | undefined;
@@ -32,7 +32,7 @@ export function initialsOf(name: string): string {
 export function knownForTitles(credits: readonly PersonCredit[]): CatalogItem[] {
   const titles = new Map<string, CatalogItem>();
   for (const { imdbId: id, type, title: name, poster, year, rating } of credits) {
-    if (!isLookedUpBy(id) || titles.has(id)) continue;
+    if (!isImdbId(id) || titles.has(id)) continue;
     titles.set(id, {
       id,
       type,

@@ -47,7 +47,7 @@ export function playButtonLabel(
 }
 
 /** Replaces the Play label while there is nothing to play. */
-export function notOutLabel({ released }: Pick<AddonMeta, 'released'>, now: number): string {
+export function unreleasedLabel({ released }: Pick<AddonMeta, 'released'>, now: number): string {
   const date = isUnaired(released, now) && episodeDateLabel(released, now);
   return date ? t('Coming {date}', { date }) : t('Not out yet');
 }

@@ -4,7 +4,7 @@ import { partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { NO_SEASON } from '../episodes/episodeLabels';
 import { episodeProgress, openingSeason, titleEpisodes } from '../episodes/titleEpisodes';
-import { notOutLabel, playButtonLabel } from './detailsResume';
+import { playButtonLabel, unreleasedLabel } from './detailsResume';
 import { partyMediaFor } from './partyMedia';
 import { creditsOf, infoPills } from './titleInfo';
 import { chooseSourceLaunch, playLaunch, premiereOf, resumeTargetOf, type ShownTitle } from './titleLaunch';
@@ -100,7 +100,7 @@ test("an add-on's default video, a channel, and a season without episodes", () =
   const empty = shown('series', [], { videos: [] });
   expect([play(empty), choose(empty)]).toEqual([null, null]);
   const now = Date.parse('2026-12-01');
-  expect(['2026-12-25', undefined, '2020-01-01'].map((released) => notOutLabel({ released }, now))).toEqual([
+  expect(['2026-12-25', undefined, '2020-01-01'].map((released) => unreleasedLabel({ released }, now))).toEqual([
     'Coming Fri 25 Dec',
     'Not out yet',
     'Not out yet',

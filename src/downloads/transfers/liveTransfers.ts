@@ -40,7 +40,7 @@ const NO_SPACE = 1006;
 const NO_DEVICE = 1007;
 
 /** Clears the fields that only apply to a running download. */
-const AT_REST = {
+const IDLE_TRANSFER = {
   speedBps: undefined,
   etaSeconds: undefined,
   waitingForSlot: undefined,
@@ -48,7 +48,7 @@ const AT_REST = {
 } as const;
 
 export const failedWith = (error: string, errorCode?: number): Partial<DownloadRecord> => ({
-  ...AT_REST,
+  ...IDLE_TRANSFER,
   status: 'failed',
   error,
   errorCode,
@@ -113,7 +113,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
       return;
     }
     const file = location ? { filePath: fileUri(location) } : {};
-    end(transfer, { ...AT_REST, ...file, status: 'completed', bytesDownloaded: size, totalBytes: size });
+    end(transfer, { ...IDLE_TRANSFER, ...file, status: 'completed', bytesDownloaded: size, totalBytes: size });
   }
 
   function follow(profileId: string, { key, declaredBytes }: DownloadRecord, task: DownloadTask): Transfer {
@@ -244,7 +244,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
       transfer.task.pause();
       Object.assign(transfer, { isPaused: true, sample: undefined });
       watchdog.clear(transfer);
-      patch(transfer, { ...AT_REST, status: 'paused' });
+      patch(transfer, { ...IDLE_TRANSFER, status: 'paused' });
       fillSlots();
     },
 
@@ -278,7 +278,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
         if (!transfer.isPaused) watchdog.watch(transfer, state !== 'PENDING');
         watchdog.progress(transfer, received);
         const status = transfer.isPaused ? 'paused' : 'downloading';
-        patch(transfer, { ...AT_REST, status, bytesDownloaded: received, totalBytes: total });
+        patch(transfer, { ...IDLE_TRANSFER, status, bytesDownloaded: received, totalBytes: total });
       }
     },
   };

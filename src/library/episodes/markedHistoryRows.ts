@@ -52,7 +52,7 @@ export function placeOf(row: HistoryItem): HistoryItem {
 }
 
 /** The progress to restore when an episode's mark is removed: the progress made after the mark, or else before it. */
-export function placesWithoutMark(
+export function progressWithoutMark(
   { title, poster }: Pick<MarkEpisodesRequest, 'title' | 'poster'>,
   row: HistoryItem | undefined,
   covered?: HistoryItem,
@@ -75,7 +75,7 @@ export function splitByOrigin(
   if (request.watched || request.places) return [request];
   const rowOf = ({ season, episode }: MarkedEpisode) => existingRow(season, episode);
   const marked = request.episodes.filter((entry) => rowOf(entry)?.isMark);
-  const places = marked.flatMap((entry) => placesWithoutMark(request, rowOf(entry)));
+  const places = marked.flatMap((entry) => progressWithoutMark(request, rowOf(entry)));
   const seen = request.episodes.filter((entry) => !marked.includes(entry));
   return [
     { ...request, episodes: marked, places },

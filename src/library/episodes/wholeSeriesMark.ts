@@ -8,7 +8,7 @@ import {
   type MarkEpisodesRequest,
   type MarkedEpisode,
   placeOf,
-  placesWithoutMark,
+  progressWithoutMark,
 } from './markedHistoryRows';
 
 /**
@@ -114,7 +114,7 @@ export function withoutSeriesMark(
       const origin = originOf(mark, row);
       if (origin === 'after') seenAfter += 1;
       if (origin !== 'mark') return false;
-      places.push(...placesWithoutMark(request, row, covered.get(key)));
+      places.push(...progressWithoutMark(request, row, covered.get(key)));
       return true;
     });
     return { ...request, episodes, places };

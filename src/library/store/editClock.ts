@@ -6,7 +6,7 @@ import type { LibraryLists } from './libraryLists';
 
 const KEY = 'kinzo.sync.datedAhead';
 /** Used as `imdbId` for edits of the whole history. */
-export const EVERY_TITLE = '';
+export const ALL_TITLES = '';
 const MAX_TITLES = 200;
 /** Dates have to differ by this much to keep their order on all backends, since some store whole seconds. */
 const STEP_MS = 1000;
@@ -23,7 +23,7 @@ export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: L
     const dismissals = lists.of(lists.loadedId()).cwDismissals.filter((other) => other.imdbId === imdbId);
     const dismissedTimes = dismissals.map(({ dismissedAt }) => timeOf(dismissedAt));
     const removals = readRemovals();
-    const earlierTimes = [removals[imdbId], removals[EVERY_TITLE], ...dismissedTimes, ...changedTimes];
+    const earlierTimes = [removals[imdbId], removals[ALL_TITLES], ...dismissedTimes, ...changedTimes];
     const latest = Math.max(0, ...earlierTimes.map((at) => at ?? 0));
     return isoTime(latest <= now ? now : latest + STEP_MS);
   }
@@ -36,7 +36,7 @@ export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: L
     // Titles over the limit lose their own entry, so the latest time among them is used for all titles.
     const [dropped] = newest.splice(MAX_TITLES);
     const removals = Object.fromEntries(newest);
-    if (dropped) removals[EVERY_TITLE] = Math.max(dropped[1], removals[EVERY_TITLE] ?? 0);
+    if (dropped) removals[ALL_TITLES] = Math.max(dropped[1], removals[ALL_TITLES] ?? 0);
     storage.setJSON(KEY, removals);
     return time;
   }

@@ -29,7 +29,7 @@ import {
 } from '../history/watchedIndexRules';
 import { wireTitle } from '../items/wireTitle';
 import { queueHistoryDeletes, settleHistoryDeletes, stillPending } from '../queues/pendingHistoryDeletes';
-import { EVERY_TITLE } from './editClock';
+import { ALL_TITLES } from './editClock';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 
@@ -260,7 +260,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       const profileId = lists.loadedId();
       const accountId = accountProfileId();
       const changed = timesOf(() => true);
-      const startedAt = Date.parse(dates.removalTime(EVERY_TITLE, changed));
+      const startedAt = Date.parse(dates.removalTime(ALL_TITLES, changed));
       const isLater = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) > startedAt;
       const clearHere = () => {
         lists.change(profileId, (current) => {

@@ -19,7 +19,7 @@ import {
 import { isLibraryDeleteSettled, type LibraryDelete } from '../queues/pendingLibraryDeletes';
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
 import { isHistoryNotAppliedError } from '../sync/historyWriteCheck';
-import { EVERY_TITLE } from './editClock';
+import { ALL_TITLES } from './editClock';
 import type { LibraryDependencies } from './libraryDependencies';
 
 interface SaveDelivery {
@@ -32,7 +32,7 @@ const isSaveSettled = settledBy(400, 422);
 
 interface Turn {
   profileId: string;
-  /** Or EVERY_TITLE. */
+  /** Or ALL_TITLES. */
   imdbId: string;
   isSave: boolean;
   end: Promise<unknown>;
@@ -53,7 +53,7 @@ function createTurns() {
   ): Promise<Result> {
     const isAwaited = (other: Turn) =>
       other.profileId === profileId &&
-      (imdbId === other.imdbId || imdbId === EVERY_TITLE || other.imdbId === EVERY_TITLE) &&
+      (imdbId === other.imdbId || imdbId === ALL_TITLES || other.imdbId === ALL_TITLES) &&
       !(isSave && other.isSave);
     const before = [...turns].filter(isAwaited).map(({ end }) => end);
     const end = Promise.allSettled(before).then(work);
@@ -309,7 +309,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
     /** Runs `clear` after the saves that are under way, which would restore their rows. Later saves wait for it. */
     clearHistory: (profileId: string, clear: () => Promise<void>): Promise<void> =>
-      inTurn(profileId, EVERY_TITLE, clear),
+      inTurn(profileId, ALL_TITLES, clear),
 
     deliverLibraryDelete: (profileId: string, entry: LibraryDelete, wasOnWatchlist = false): Promise<void> =>
       inTurn(profileId, entry.imdbId, () => tryLibraryDelete(profileId, entry, wasOnWatchlist)),

@@ -19,7 +19,7 @@ export interface PullState {
   isSnapshotComing: boolean;
 }
 
-export const AT_REST: PullState = { isLoading: false, isSnapshotComing: false };
+export const IDLE_PULL: PullState = { isLoading: false, isSnapshotComing: false };
 
 interface LibraryPullServices {
   delivery: LibraryDelivery;
@@ -142,7 +142,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     );
     if (current !== own) return;
     current = null;
-    show(AT_REST);
+    show(IDLE_PULL);
     if (failure) {
       if (takesSnapshot) {
         wanted = 'snapshot';
@@ -173,7 +173,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
 
   function cancel(): void {
     timer.cancel();
-    if (current) show(AT_REST);
+    if (current) show(IDLE_PULL);
     current = null;
   }
 

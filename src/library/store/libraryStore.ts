@@ -17,7 +17,7 @@ import { createLibraryDelivery } from './libraryDelivery';
 import type { EditListeners, LibraryDependencies } from './libraryDependencies';
 import { createLibraryEdits } from './libraryEdits';
 import { createLibraryLists, NO_LISTS, type ProfileLists } from './libraryLists';
-import { AT_REST, createLibraryPull, type PullState } from './libraryPull';
+import { createLibraryPull, IDLE_PULL, type PullState } from './libraryPull';
 import { createLibraryPush } from './libraryPush';
 import { createSyncEventHandler, type SyncEmitters } from './librarySyncEvents';
 import { createSeriesMarkEdits } from './seriesMarkEdits';
@@ -94,7 +94,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const historyEdits = createHistoryEdits(dependencies, delivery);
   const store = createStore<LibraryState>(() => ({
     ...NO_LISTS,
-    ...AT_REST,
+    ...IDLE_PULL,
     ...libraryEdits,
     ...historyEdits,
     ...createSeriesMarkEdits(dependencies, libraryEdits, historyEdits),

@@ -9,7 +9,7 @@ import { breadcrumbFor, classifyHost, normalizeAddress, probeKindFrom } from './
 import {
   matchByIds,
   matchEpisode,
-  newerPlaceSeconds,
+  newerPositionSeconds,
   readServerItem,
   type ServerItem,
   serverArtChain,
@@ -118,7 +118,7 @@ test.each<[string, ServerItem['UserData'], Partial<HistoryItem> | undefined, num
     watchedAt: NOON,
   };
   const server = { PlaybackPositionTicks: 9_000_000_000, ...userData };
-  expect(newerPlaceSeconds(server, local && { ...row, ...local })).toBe(seconds);
+  expect(newerPositionSeconds(server, local && { ...row, ...local })).toBe(seconds);
 });
 
 test('an item with invalid fields is still shown', () => {

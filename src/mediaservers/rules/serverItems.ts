@@ -169,7 +169,7 @@ export function serverResumeSeconds(
  * Returns an item's latest resume position, from the server or from this device's history, since the user may have
  * continued it from another source or in the server's own player. 0 means the start.
  */
-export function newerPlaceSeconds(userData: ServerUserData | undefined, local: HistoryItem | undefined): number {
+export function newerPositionSeconds(userData: ServerUserData | undefined, local: HistoryItem | undefined): number {
   const isServerNewer = parseServerDate(userData?.LastPlayedDate) > (timeOf(local?.watchedAt) ?? 0);
   if (!local || isServerNewer) return ticksToMs(userData?.PlaybackPositionTicks) / 1000;
   return resumeSecondsFor(local) ?? 0;

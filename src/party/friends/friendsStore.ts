@@ -9,7 +9,7 @@ import { ShieldOff, Trash2 } from '#/ui/icons/icons';
 import { readFriendsSnapshot, writeFriendsSnapshot } from '../friendsCache/friendsSnapshot';
 import type { BlockedUser, Friend, SentFriendRequest } from '../partyProtocol';
 import type { WatchPartyState } from '../partyState';
-import { listOf } from '../rules/startGate';
+import { asArray } from '../rules/startGate';
 import { explainFriendsFailure, failureDialog } from './friendsFailure';
 
 /** Lists that the Friends screen loads itself. Friends and received requests are in the party store. */
@@ -56,8 +56,8 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
       () => {},
     );
   const loadSent = () =>
-    read<SentFriendRequest[]>('/friends/sent', (sent) => ({ sent: listOf(sent), sentLoaded: true }));
-  const loadBlocked = () => read<BlockedUser[]>('/friends/blocked', (blocked) => ({ blocked: listOf(blocked) }));
+    read<SentFriendRequest[]>('/friends/sent', (sent) => ({ sent: asArray(sent), sentLoaded: true }));
+  const loadBlocked = () => read<BlockedUser[]>('/friends/blocked', (blocked) => ({ blocked: asArray(blocked) }));
 
   async function loadFriends(): Promise<void> {
     const { error } = await party.getState().loadFriends();

@@ -11,7 +11,7 @@ import { t } from '#/i18n/messages';
 import { partyRoomKey, partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import { findServerSources } from '#/mediaservers/play/serverSources';
 import { CustomBadge } from '#/sources/badges/FormatBadges';
-import { NoStreamSourceState, ScanEndBlock } from '#/sources/list/EmptyStates';
+import { NoResultsBlock, NoStreamSourceState } from '#/sources/list/EmptyStates';
 import { SourceRow } from '#/sources/list/SourceRow';
 import { SourcesRefreshButton } from '#/sources/list/SourcesRefreshButton';
 import { p2pService } from '#/sources/p2p/p2pService';
@@ -107,7 +107,12 @@ function NothingFound({ sources, hasAddons }: { sources: LobbySources; hasAddons
     : scanEndMessage(streamScanEnd(0, failures, true))!;
   if (!hasAddons && !isOnServer) return <NoStreamSourceState compact />;
   return (
-    <ScanEndBlock compact title={t('Nothing to play')} message={text} onRetry={hasAddons ? sources.retry : undefined} />
+    <NoResultsBlock
+      compact
+      title={t('Nothing to play')}
+      message={text}
+      onRetry={hasAddons ? sources.retry : undefined}
+    />
   );
 }
 

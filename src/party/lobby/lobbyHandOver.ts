@@ -5,7 +5,7 @@ import { partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import type { PartyMedia } from '../partyProtocol';
-import { armingOf, dueStart } from '../rules/startGate';
+import { armingOf, pendingStart } from '../rules/startGate';
 import type { RoomState } from '../state/roomState';
 import type { LobbyCandidate } from './lobbyCandidates';
 
@@ -40,7 +40,7 @@ export function handOverParams(
   media: PartyMedia,
   selected: LobbyCandidate | null,
 ): StreamsRouteParams {
-  const start = armingOf(room.gate) ?? dueStart(room.gate);
+  const start = armingOf(room.gate) ?? pendingStart(room.gate);
   const position = start?.position ?? room.joinedInProgressAt ?? 0;
   return {
     ...partyStreamsParams(media),

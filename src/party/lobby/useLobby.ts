@@ -12,7 +12,7 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { endPartyDialog } from '../endPartyDialog';
 import type { PartyMedia } from '../partyProtocol';
-import { dueStart, isStartMissed } from '../rules/startGate';
+import { isStartMissed, pendingStart } from '../rules/startGate';
 import { useKidCheck } from '../screens/useKidCheck';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { handOverParams, runCountdown } from './lobbyHandOver';
@@ -58,8 +58,8 @@ function useLobbyActivity(media: PartyMedia | null): void {
 function useLobbyCountdown(isShown: boolean, onStart: () => void): number | null {
   const party = useWatchPartyStore();
   const isArmed = useWatchParty(({ gate, hasLeftStart }) => gate.kind === 'arming' && !hasLeftStart);
-  const startAt = useWatchParty(({ gate }) => dueStart(gate)?.startAt ?? null);
-  const startsFilm = useWatchParty(({ gate }) => ['start', 'resync'].includes(dueStart(gate)?.reason ?? ''));
+  const startAt = useWatchParty(({ gate }) => pendingStart(gate)?.startAt ?? null);
+  const startsFilm = useWatchParty(({ gate }) => ['start', 'resync'].includes(pendingStart(gate)?.reason ?? ''));
   const [seconds, show] = useState<number | null>(null);
   const start = useEffectEvent(onStart);
 

@@ -24,7 +24,8 @@ export const isNewStart = (before: StartGate, gate: StartGate): boolean =>
   gate.kind === 'arming' && armingOf(before)?.armUntil !== gate.armUntil;
 
 /** The announced start, until this device has begun to play. */
-export const dueStart = (gate: StartGate): Start | null => (gate.kind === 'starting' && !gate.isReleased ? gate : null);
+export const pendingStart = (gate: StartGate): Start | null =>
+  gate.kind === 'starting' && !gate.isReleased ? gate : null;
 
 const MISSED_AFTER_MS = 5000;
 
@@ -35,7 +36,7 @@ export const isStartMissed = ({ startAt }: Pick<Start, 'startAt'>, serverNow: nu
 export const isGateClosed = (gate: StartGate, serverNow: number): boolean =>
   gate.kind === 'arming' || (gate.kind === 'starting' && serverNow < gate.startAt);
 
-export const listOf = <Item>(value: Item[] | undefined): Item[] => (Array.isArray(value) ? value : []);
+export const asArray = <Item>(value: Item[] | undefined): Item[] => (Array.isArray(value) ? value : []);
 
 /**
  * Returns the gate after joining or reconnecting, from the backend's data about the room. That may show that members
@@ -50,7 +51,7 @@ export function gateAfterSnapshot(
     const before = armingOf(gate);
     const armUntil = numberOrNull(arming.armUntil) ?? before?.armUntil ?? null;
     const waitingTooLong = before?.armUntil === armUntil && before.waitingTooLong;
-    return { kind: 'arming', position: arming.position, pending: listOf(arming.pending), armUntil, waitingTooLong };
+    return { kind: 'arming', position: arming.position, pending: asArray(arming.pending), armUntil, waitingTooLong };
   }
   if (typeof scheduledStart?.startAt === 'number' && serverNow < scheduledStart.startAt) {
     const { startAt, position = 0 } = scheduledStart;

@@ -5,7 +5,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 import type { PartyEvents } from '../partyEvents';
 import type { Friend, FriendActivity, FriendRequest } from '../partyProtocol';
 import { type InviteOutcome, inviteOutcome } from '../rules/partyInvites';
-import { listOf } from '../rules/startGate';
+import { asArray } from '../rules/startGate';
 import { type PartyConnection, RESPONSE_TIMEOUT_MS } from './partyConnection';
 import type { ServerListeners } from './partySocket';
 
@@ -49,7 +49,7 @@ export function createPartyFriends({ clock, api, connection, emit, shareablePost
           api.get<Friend[]>('/friends'),
           api.get<FriendRequest[]>('/friends/requests'),
         ]);
-        return { friends: listOf(friends.data.data), requests: listOf(requests.data.data) };
+        return { friends: asArray(friends.data.data), requests: asArray(requests.data.data) };
       } catch (error) {
         console.warn('[WatchParty] Failed to load friends:', error instanceof Error ? error.message : 'unknown');
         return { friends: [], requests: [], error };

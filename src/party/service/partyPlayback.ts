@@ -6,9 +6,9 @@ import { type PartyEvents, wpLog } from '../partyEvents';
 import type { PartyMedia, PartyPlaybackState, WatchPartyRoom } from '../partyProtocol';
 import {
   armingOf,
+  asArray,
   gateAfterSnapshot,
   isGateClosed,
-  listOf,
   OPEN_GATE,
   partyStartReason,
   type StartGate,
@@ -107,7 +107,7 @@ export function createPartyPlayback(services: PlaybackServices) {
       if (source) emit('SOURCE_UPDATE', sanitizeWireSource(source));
     },
     'room:arm'(arm) {
-      const [position, pending] = [numberOrNull(arm.position) ?? 0, listOf(arm.pending)];
+      const [position, pending] = [numberOrNull(arm.position) ?? 0, asArray(arm.pending)];
       wpLog('arm', { position, pending: pending.length });
       readyReported = false;
       services.onArm();
@@ -118,7 +118,7 @@ export function createPartyPlayback(services: PlaybackServices) {
       if (!arming) return;
       setGate({
         ...arming,
-        pending: listOf(pending),
+        pending: asArray(pending),
         waitingTooLong: waitingTooLong === true || arming.waitingTooLong,
       });
     },
@@ -131,7 +131,7 @@ export function createPartyPlayback(services: PlaybackServices) {
       emit('START_AT', undefined);
     },
     'room:stall_state'(stall) {
-      const [userIds, timedOut] = [listOf(stall.userIds), stall.timedOut === true];
+      const [userIds, timedOut] = [asArray(stall.userIds), stall.timedOut === true];
       const { holdPosition = Number.NaN } = stall;
       if (timedOut) lastStallReported = false;
       wpLog('stall_state', { holding: userIds.length, timedOut });

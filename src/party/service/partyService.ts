@@ -7,7 +7,7 @@ import { DEFAULT_PARTY_SETTINGS } from '../partyDefaults';
 import { createPartyEvents, wpLog } from '../partyEvents';
 import type { CreatedRoom, MatchReason, PartyMedia, PartySettings, WatchPartyRoom } from '../partyProtocol';
 import { isRoomClosedForUs } from '../rules/partyExit';
-import { listOf } from '../rules/startGate';
+import { asArray } from '../rules/startGate';
 import { createPartyClock } from './partyClock';
 import { type ConnectionServices, createPartyConnection } from './partyConnection';
 import { createPartyFriends } from './partyFriends';
@@ -99,7 +99,7 @@ export function createWatchPartyService(services: PartyServices) {
     serverClock.burst();
     playback.applySnapshot(snapshot);
     // After a lost connection, an empty list matters too: playback may no longer be paused for stalled members.
-    const userIds = listOf(snapshot.stalledUserIds);
+    const userIds = asArray(snapshot.stalledUserIds);
     if (rejoin || userIds.length > 0) emit('STALL_STATE', { userIds, timedOut: false });
     emit('ROOM_JOINED', { ...snapshot, source: snapshot.source ? sanitizeWireSource(snapshot.source) : null, rejoin });
   }

@@ -1,7 +1,7 @@
 import { t } from '#/i18n/messages';
 import type { EventPayload } from '../partyEvents';
 import type { Friend, FriendActivity, FriendRequest, HostedParty, PartyAvatar } from '../partyProtocol';
-import { listOf } from '../rules/startGate';
+import { asArray } from '../rules/startGate';
 
 export interface PartyInvite {
   /** Same as `roomCode`. */
@@ -68,7 +68,7 @@ export const withOnline = ({ friends, onlineFriends }: FriendsState, userIds: st
 });
 
 export const withActivities = (state: FriendsState, userId: string, activities: FriendActivity[]) => ({
-  friendActivities: new Map(state.friendActivities).set(userId, listOf(activities)),
+  friendActivities: new Map(state.friendActivities).set(userId, asArray(activities)),
 });
 
 export const withOffline = (state: FriendsState, userId: string) => ({

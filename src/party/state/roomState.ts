@@ -4,7 +4,7 @@ import { DEFAULT_PARTY_SETTINGS } from '../partyDefaults';
 import type { EventPayload, JoinedRoom } from '../partyEvents';
 import type { PartyMedia, PartyMember, PartyPlaybackState, PartySettings } from '../partyProtocol';
 import { isFilmOver } from '../rules/partyExit';
-import { listOf, OPEN_GATE, type StartGate } from '../rules/startGate';
+import { asArray, OPEN_GATE, type StartGate } from '../rules/startGate';
 import { normalizeChat, type PartyChatMessage } from './partyChat';
 
 export type PartyReaction = EventPayload<'room:reaction'> & { id: string };
@@ -102,13 +102,13 @@ export function joinedRoom({ gate }: RoomState, room: JoinedRoom, serverNow: num
     isHost: room.isHost,
     hostConnected: true,
     roomCode: room.roomCode,
-    participants: listOf(room.participants),
+    participants: asArray(room.participants),
     media: room.media ?? null,
     settings: withSettings(DEFAULT_PARTY_SETTINGS, room.settings),
-    readyUserIds: listOf(room.readyUserIds),
+    readyUserIds: asArray(room.readyUserIds),
     // The backend sends the pending requests to the host again.
     pendingJoinRequests: [],
-    chatMessages: listOf(room.chatHistory).map((message) => normalizeChat(message, serverNow)),
+    chatMessages: asArray(room.chatHistory).map((message) => normalizeChat(message, serverNow)),
   };
 }
 

@@ -4,7 +4,7 @@ import type { CueList } from './cues';
 import { createFreezeFrame } from './freezeFrame';
 import { watchLostSeeks } from './lostSeeks';
 import { isNearEnd, type PlaybackFault, playsSilently } from './playbackChecks';
-import { createSound } from './sound';
+import { createAudioEffects } from './sound';
 import type { EmitVideoEvent, VideoEvents, VideoFailure, VideoProps } from './videoView';
 
 const PROGRESS_MS = 250;
@@ -82,7 +82,7 @@ export function createMediaController(
   initialProps: VideoProps,
   onFault: (fault: PlaybackFault) => void,
 ): MediaController {
-  const sound = createSound(element);
+  const sound = createAudioEffects(element);
   element.preload = 'auto';
   const ends = new AbortController();
   const freezeFrame = createFreezeFrame(element, canvas, ends.signal);

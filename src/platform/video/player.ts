@@ -1,7 +1,7 @@
 import type { SourceAdapter } from './adapters/adapter';
 import { playAdaptive } from './adapters/adaptiveAdapter';
 import { playFile } from './adapters/fileAdapter';
-import { type OpenFilm, openFilm, UnreadableFilm } from './adapters/film';
+import { type OpenFilm, openFilm, UnreadableFilmError } from './adapters/film';
 import { connectionFailure, type Engine } from './failures';
 import { createMediaController } from './mediaController';
 import type { EmitVideoEvent, VideoProps } from './videoView';
@@ -55,7 +55,7 @@ export function createPlayer(
     const request = { url: uri, headers, sharesHeaders, isListedAsFilm, isPlaylist: type !== undefined };
     // If the companion can't be reached, that counts as a lost connection.
     const opening = openFilm(request).catch((error: unknown) =>
-      error instanceof UnreadableFilm ? 'address' : 'reset',
+      error instanceof UnreadableFilmError ? 'address' : 'reset',
     );
     const [opened] = await Promise.all([opening, left]);
     if (typeof opened === 'string') {

@@ -8,7 +8,7 @@ interface SoundSettings {
  * Sends the element's sound through a compressor and a stereo mix, if requested. The audio graph is created when it is
  * first needed, since the browser can't disconnect an element from it again.
  */
-export function createSound(element: HTMLMediaElement) {
+export function createAudioEffects(element: HTMLMediaElement) {
   let applied = '';
   let chain: { context: AudioContext; source: MediaElementAudioSourceNode; stereo: GainNode } | undefined;
   return {

@@ -2,7 +2,7 @@ import { type FilmContents, omitEmpty } from '../../../device/films/wire';
 import type { SelectedTrack, VideoTextTrack, VideoTrack } from './videoView';
 
 /** The language without region or spelling variants: "ger", "deu" and "de-AT" are all "de". */
-export function plainLanguage(code: string | undefined): string | null {
+export function primaryLanguage(code: string | undefined): string | null {
   try {
     return code ? (Intl.getCanonicalLocales(code.replace('_', '-'))[0]?.split('-')[0] ?? null) : null;
   } catch {
@@ -18,8 +18,8 @@ interface Track {
 /** Index of the requested audio track, else of the film's default. -1 if there are no tracks. */
 export function chooseAudio(tracks: readonly Track[], selection: SelectedTrack | undefined): number {
   if (selection?.type === 'index' && tracks[Number(selection.value)]) return Number(selection.value);
-  const wanted = selection?.type === 'language' ? plainLanguage(String(selection.value)) : null;
-  const inLanguage = (track: Track) => wanted !== null && plainLanguage(track.language) === wanted;
+  const wanted = selection?.type === 'language' ? primaryLanguage(String(selection.value)) : null;
+  const inLanguage = (track: Track) => wanted !== null && primaryLanguage(track.language) === wanted;
   const own = tracks.findIndex((track) => track.isDefault);
   if (own !== -1 && inLanguage(tracks[own]!)) return own;
   const match = tracks.findIndex(inLanguage);
@@ -30,8 +30,8 @@ export function chooseAudio(tracks: readonly Track[], selection: SelectedTrack |
 export function chooseText(tracks: readonly Track[], selection: SelectedTrack | undefined): number {
   if (selection?.type === 'index') return tracks[Number(selection.value)] ? Number(selection.value) : -1;
   if (selection?.type !== 'language') return -1;
-  const wanted = plainLanguage(String(selection.value));
-  return tracks.findIndex((track) => wanted !== null && plainLanguage(track.language) === wanted);
+  const wanted = primaryLanguage(String(selection.value));
+  return tracks.findIndex((track) => wanted !== null && primaryLanguage(track.language) === wanted);
 }
 
 /** All tracks count as supported, since the "mpv" engine converts what the browser can't decode. */

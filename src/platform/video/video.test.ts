@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { FEED_FRAME, type FilmContents } from '../../../device/films/wire';
 import { readFeed } from './adapters/feedFrames';
-import { isPlainToBrowser, planFeed } from './adapters/formats';
+import { canPlayNatively, planFeed } from './adapters/formats';
 import { bufferedUntil } from './bufferedUntil';
 import { CueList } from './cues';
 import { containerFailure, hostFailure } from './failures';
@@ -40,7 +40,7 @@ test.each([
 });
 
 test('Firefox does not play a file by itself that it would read completely first', () => {
-  const plain = () => [film({}, {}), film({}, { codec: 'opus' })].map((contents) => isPlainToBrowser(contents, 0));
+  const plain = () => [film({}, {}), film({}, { codec: 'opus' })].map((contents) => canPlayNatively(contents, 0));
   vi.stubGlobal('HTMLVideoElement', { prototype: { mozHasAudio: false } });
   expect(plain()).toEqual([false, true]);
   vi.stubGlobal('HTMLVideoElement', { prototype: {} });

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { systemClock } from '#/core/clock';
-import { armingOf, dueStart } from '#/party/rules/startGate';
+import { armingOf, pendingStart } from '#/party/rules/startGate';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { onShortcut } from '#/platform/input/keys';
 import { onMediaKey } from '#/platform/input/mediaKeys';
@@ -50,7 +50,7 @@ export function useControls(playback: Playback) {
     /** Same condition as in `PlayerScreen`: the controls stay visible while a party waits for its start. */
     const areControlsCovered = () => {
       const room = party.getState();
-      const isGated = playsWithParty(room) && (armingOf(room.gate) ?? dueStart(room.gate)) !== null;
+      const isGated = playsWithParty(room) && (armingOf(room.gate) ?? pendingStart(room.gate)) !== null;
       return isHidden(playback.store.getState()) && !isGated;
     };
     const isStill = ({ paused, ended }: PlayerEngineState) => paused || ended;

@@ -10,7 +10,7 @@ import { onAppStateChange } from '#/platform/device/appState';
 import { classifyStreamSource } from '#/playback/session/streamKinds';
 import { playVideoSiteId } from '#/playback/trailers/trailerLauncher';
 import { AddonChips } from '#/sources/list/AddonChips';
-import { ScanEndBlock } from '#/sources/list/EmptyStates';
+import { NoResultsBlock } from '#/sources/list/EmptyStates';
 import { SourceList } from '#/sources/list/SourceList';
 import { P2pConnectingOverlay } from '#/sources/p2p/P2pConnectingOverlay';
 import { useP2pPick } from '#/sources/p2p/useP2pPick';
@@ -139,7 +139,7 @@ export function PlayerSourcePanel({
               // peers.
               onPress: (_, isCurrent) => (isCurrent && !isStalled() ? onClose() : void choose(stream, index)),
             })}
-            emptyBlock={message ? <ScanEndBlock compact message={message} onRetry={search} /> : null}
+            emptyBlock={message ? <NoResultsBlock compact message={message} onRetry={search} /> : null}
           />
         </View>
       </PlayerSidePanel>

@@ -1,6 +1,6 @@
 import { createTimer } from '#/core/timer';
 import { type EventPayload, wpLog } from '#/party/partyEvents';
-import { dueStart } from '#/party/rules/startGate';
+import { pendingStart } from '#/party/rules/startGate';
 import { CORRECTION_COOLDOWN_MS, RELEASE_COOLDOWN_MS } from '#/party/timing/partyDrift';
 import { STALL_REREPORT_AFTER_TIMEOUT_MS } from '#/party/timing/partyStall';
 import { holdSeekTarget, RELEASE_PLAY_ONLY_SEC } from '#/party/timing/partyTiming';
@@ -37,7 +37,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
 
   function seed(): void {
     const { isHost, gate } = party.getState();
-    if (state.seeded || isHost || gate.kind === 'arming' || dueStart(gate) || !core.film().loaded) return;
+    if (state.seeded || isHost || gate.kind === 'arming' || pendingStart(gate) || !core.film().loaded) return;
     const room = service.getInitialState();
     if (!room) return;
     state.seeded = true;

@@ -1,7 +1,7 @@
 import { createTimer } from '#/core/timer';
 import { wpLog } from '#/party/partyEvents';
 import type { StartReason } from '#/party/partyProtocol';
-import { armingOf, dueStart, isStartMissed } from '#/party/rules/startGate';
+import { armingOf, isStartMissed, pendingStart } from '#/party/rules/startGate';
 import { HOST_TIMELINE_WINDOW_MS, RELEASE_COOLDOWN_MS } from '#/party/timing/partyDrift';
 import { START_LATENCY_MAX_MS, startKind, startLatencyFor } from '#/party/timing/partyLatency';
 import {
@@ -205,7 +205,7 @@ export function runStartGate(core: SyncCore): Unsubscribe {
   }
 
   function checkStart(): void {
-    const start = dueStart(party.getState().gate);
+    const start = pendingStart(party.getState().gate);
     const startAt = start?.startAt ?? null;
     if (startAt === knownStartAt) return;
     knownStartAt = startAt;

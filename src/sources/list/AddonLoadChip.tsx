@@ -14,7 +14,7 @@ import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { AddonMark } from './AddonMark';
+import { AddonLogo } from './AddonLogo';
 
 export type ListVariant = 'screen' | 'panel';
 
@@ -77,7 +77,7 @@ export function AddonLoadChip({ chip, variant, selected, onPress }: ChipProps & 
         onPress={onPress}
         style={[look.frame, isPending && look.pending]}
       >
-        <AddonMark logo={chip.logo} name={chip.name} size={18} />
+        <AddonLogo logo={chip.logo} name={chip.name} size={18} />
         <Text numberOfLines={1} style={look.name}>
           {chip.name}
         </Text>

@@ -41,7 +41,7 @@ function EmptyBlock({ icon: BlockIcon, title, message, compact, children }: Empt
 }
 
 /** Shown instead of the list after a search without results. */
-export function ScanEndBlock({
+export function NoResultsBlock({
   onRetry,
   ...texts
 }: Omit<EmptyBlockProps, 'icon'> & { onRetry: (() => void) | undefined }) {

@@ -19,14 +19,14 @@ import { CustomBadge, FormatBadges, FormatPill, pills } from '../badges/FormatBa
 import { offersP2p, p2pService, wasNoSharers } from '../p2p/p2pService';
 import { getParsedStreamInfo, getStreamSearchText, type ResolutionBadge } from '../ranking/parsedStreamInfo';
 import { isLanguageLine } from '../ranking/sourceCardText';
-import { AddonMark } from './AddonMark';
+import { AddonLogo } from './AddonLogo';
 import {
   ACTION_SIZE,
   CurrentPill,
   type CurrentTone,
   DownloadControl,
   type RowDownloadState,
-  RowMark,
+  RowIcon,
 } from './SourceRowActions';
 
 export interface SourceRowProps {
@@ -121,13 +121,13 @@ export const SourceRow = memo(function SourceRow(props: SourceRowProps) {
         </View>
         <View style={styles.actions}>
           <View role="img" aria-label={addonName} style={styles.logo}>
-            <AddonMark logo={addonLogo} name={addonName} size={LOGO_SIZE} />
+            <AddonLogo logo={addonLogo} name={addonName} size={LOGO_SIZE} />
           </View>
           {canDownload && <View style={styles.downloadPlace} />}
           {isCurrent ? (
             <CurrentPill label={props.currentLabel ?? ''} tone={props.currentTone ?? 'accent'} />
           ) : (
-            mark && <RowMark icon={mark} />
+            mark && <RowIcon icon={mark} />
           )}
         </View>
       </Pressable>

@@ -30,7 +30,7 @@ export function DownloadControl({ state, onPress }: { state: RowDownloadState; o
 }
 
 /** Icon for what a press on the row does. Not a button itself. */
-export function RowMark({ icon: MarkIcon }: { icon: Icon }) {
+export function RowIcon({ icon: MarkIcon }: { icon: Icon }) {
   const styles = useThemedStyles(themedStyles);
   return (
     <View style={[styles.round, styles.mark]}>

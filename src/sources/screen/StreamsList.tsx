@@ -16,7 +16,7 @@ import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { needsP2p } from '../autoPicks/nextStep';
-import { isUnsearchable, ScanEndBlock, UnsearchableServerState } from '../list/EmptyStates';
+import { isUnsearchable, NoResultsBlock, UnsearchableServerState } from '../list/EmptyStates';
 import { SourceList } from '../list/SourceList';
 import { downloadFromList, downloadKeyOf, rowDownloadState } from '../opening/downloadFromList';
 import { wasNoSharers } from '../p2p/p2pService';
@@ -131,7 +131,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
         </View>
       }
       reason={isServerMissed ? <UnsearchableServerState server={unsearchable} onRetry={streams.retry} /> : null}
-      emptyBlock={message ? <ScanEndBlock title={title} message={message} onRetry={streams.retry} /> : null}
+      emptyBlock={message ? <NoResultsBlock title={title} message={message} onRetry={streams.retry} /> : null}
     />
   );
 }

@@ -8,13 +8,13 @@ interface Spring {
 
 const STEPS = 20;
 /** The spring counts as at rest when this share of the distance is left. */
-const AT_REST = 0.004;
+const IDLE_PULL = 0.004;
 
 /** Precomputes a damped spring from 0 to 1, so that no code runs during the animation. */
 export function springPath({ damping, stiffness, mass }: Spring): SampledCurve {
   const decay = damping / (2 * mass);
   const swing = Math.sqrt(stiffness / mass - decay * decay);
-  const seconds = -Math.log(AT_REST) / decay;
+  const seconds = -Math.log(IDLE_PULL) / decay;
   const points = Array.from({ length: STEPS + 1 }, (_, step) => {
     const t = (step / STEPS) * seconds;
     const left = Math.exp(-decay * t) * (Math.cos(swing * t) + (decay / swing) * Math.sin(swing * t));

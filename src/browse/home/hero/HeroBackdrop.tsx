@@ -9,7 +9,7 @@ import { transition } from '#/platform/views/transitions';
 import { motion } from '#/ui/theme/motion';
 import type { EnrichEntry } from './enrichCache';
 import { heroBackdrop, heroFallbackBackdrop, heroLayerSource, peekHeroArtUri } from './heroArt';
-import { heroLayerLook } from './heroLayers';
+import { heroLayerStyle } from './heroLayers';
 import { useHeroArt } from './useHeroArt';
 
 /** After this time the image fades in, even if it hasn't loaded yet. */
@@ -73,7 +73,7 @@ export function HeroBackdrop(props: HeroBackdropProps) {
   const [priority] = useState<'high' | 'normal'>(isFirst ? 'high' : 'normal');
 
   const look = useAnimatedStyle(() => {
-    const { opacity, shift, scale } = heroLayerLook(index, position.get(), len);
+    const { opacity, shift, scale } = heroLayerStyle(index, position.get(), len);
     return { opacity, transform: [{ translateX: shift * drift }, { scale }] };
   });
 

@@ -16,7 +16,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { EnrichEntries, EnrichEntry } from './enrichCache';
-import { heroShare } from './heroLayers';
+import { heroHeightFor } from './heroLayers';
 
 /** How long the texts wait for the logo and the image to load. */
 const LOGO_WAIT_MS = 500;
@@ -108,7 +108,7 @@ function TitleBlock(props: TitleBlockProps) {
   const isVisible = isCurrent && isReady;
   const blurSource = isVisible && picture ? frost(picture) : undefined;
   // Low windows have less room for the description, or none.
-  const lines = Math.min(3, Math.floor((heroShare(window.height) - OTHER_TEXTS) / 20));
+  const lines = Math.min(3, Math.floor((heroHeightFor(window.height) - OTHER_TEXTS) / 20));
   const genres = item.genres?.slice(0, 2).join(' • ');
 
   return (

@@ -142,11 +142,11 @@ export const heroArtResolver = createHeroArtResolver({
 });
 
 /** Only IMDb ids can be used to look up art. */
-export const isLookedUpBy = (imdbId: string | null | undefined): imdbId is string => /^tt\d+$/.test(imdbId ?? '');
+export const isImdbId = (imdbId: string | null | undefined): imdbId is string => /^tt\d+$/.test(imdbId ?? '');
 
 /** The cached URL. Null for a title without art, undefined before a look-up. */
 export function peekHeroArtUri(imdbId: string | null | undefined, pixelWidth: number): string | null | undefined {
-  const remembered = isLookedUpBy(imdbId) ? heroArtResolver.peek(imdbId) : undefined;
+  const remembered = isImdbId(imdbId) ? heroArtResolver.peek(imdbId) : undefined;
   return remembered && (remembered.path === null ? null : heroArtUrl(remembered.path, pixelWidth));
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { heroGeometry, heroLayerIndices, heroLayerLook, heroRelease, OUTGOING_SCALE, slideAt } from './heroLayers';
+import { heroGeometry, heroLayerIndices, heroLayerStyle, heroRelease, OUTGOING_SCALE, slideAt } from './heroLayers';
 
 test('mounts the active slide, the next, the last one for a while, and the previous one during a drag', () => {
   expect(heroLayerIndices(0, 0)).toEqual([]);
@@ -10,7 +10,7 @@ test('mounts the active slide, the next, the last one for a while, and the previ
 
 test('at every position one opaque image covers the banner, and at most two are visible', () => {
   for (let position = -6; position <= 6; position += 0.05) {
-    const looks = [0, 1, 2, 3].map((slide) => heroLayerLook(slide, position, 4));
+    const looks = [0, 1, 2, 3].map((slide) => heroLayerStyle(slide, position, 4));
     expect(Math.max(...looks.map(({ opacity }) => opacity))).toBeCloseTo(1);
     expect(looks.filter(({ opacity }) => opacity > 0.001).length).toBeLessThanOrEqual(2);
   }

@@ -34,7 +34,7 @@ export function heroLayerIndices(count: number, active: number, options: HeroLay
   return [...layers].sort((a, b) => a - b);
 }
 
-interface HeroLayerLook {
+interface HeroLayerStyle {
   opacity: number;
   /** How far the image is moved sideways: from -1 to 1 times the `drift` of `HeroGeometry`. */
   shift: number;
@@ -45,7 +45,7 @@ interface HeroLayerLook {
  * Style of a slide's image at `position`. Of two blended images, only the upper one fades. The lower one stays opaque
  * until it is hidden, so that the page never shows through.
  */
-export function heroLayerLook(slide: number, position: number, count: number): HeroLayerLook {
+export function heroLayerStyle(slide: number, position: number, count: number): HeroLayerStyle {
   'worklet';
   const way = slide - position;
   const shortest = way - Math.round(way / count) * count;
@@ -90,11 +90,11 @@ interface HeroGeometry {
 const textsHeight = (width: number) => (width < 420 ? 230 : 198) + (width < 528 ? 56 : 14);
 
 /** Height of the banner in a window that has room for it. */
-export const heroShare = (windowHeight: number): number =>
+export const heroHeightFor = (windowHeight: number): number =>
   Math.round(windowHeight * (windowHeight < 700 ? 0.56 : 0.62));
 
 export function heroGeometry(width: number, windowHeight: number): HeroGeometry {
-  const height = Math.max(textsHeight(width), heroShare(windowHeight));
+  const height = Math.max(textsHeight(width), heroHeightFor(windowHeight));
   const drift = 0.05 * width;
   const overscan = (half: number, moved: number) => Math.ceil((half + moved) / OUTGOING_SCALE - half) + 1;
   return {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { type HeroArtState, heroArtResolver, heroArtUrl, isLookedUpBy, SETTLE_MS } from './heroArt';
+import { type HeroArtState, heroArtResolver, heroArtUrl, isImdbId, SETTLE_MS } from './heroArt';
 
 /** The poster for a hero, looked up if `enabled` and not cached. Settles without one after `SETTLE_MS`. */
 export function useHeroArt(
@@ -8,7 +8,7 @@ export function useHeroArt(
   enabled: boolean,
   pixelWidth: number,
 ): HeroArtState {
-  const key = enabled && isLookedUpBy(imdbId) ? imdbId : null;
+  const key = enabled && isImdbId(imdbId) ? imdbId : null;
   const remembered = key === null ? undefined : heroArtResolver.peek(key);
   const isKnown = remembered !== undefined;
   const [result, setResult] = useState<{ key: string; path: string | null }>();

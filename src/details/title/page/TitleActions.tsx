@@ -12,7 +12,7 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useDetailsLayout } from '../../detailsLayout';
-import { notOutLabel, playButtonLabel } from '../detailsResume';
+import { playButtonLabel, unreleasedLabel } from '../detailsResume';
 import { libraryEntryOf } from '../titleInfo';
 import { playLaunch, premiereOf, resumeTargetOf, type ShownTitle } from '../titleLaunch';
 import { ActionPill } from './ActionPill';
@@ -38,7 +38,7 @@ export function TitleActions({ title }: { title: ShownTitle }) {
   const launch = playLaunch(title, target);
   const playLabel = launch
     ? playButtonLabel(target?.row, target?.episode?.video)
-    : notOutLabel({ released: premiereOf(title) ?? title.meta.released }, Date.now());
+    : unreleasedLabel({ released: premiereOf(title) ?? title.meta.released }, Date.now());
   const { width } = useWindowDimensions();
   const leavesRoom = width >= MIN_WIDTH_BESIDE_PILLS && playLabel.length <= MAX_LETTERS_BESIDE_PILLS;
   const takesWholeLine = !hasFreeLine && (Boolean(target) || !leavesRoom);

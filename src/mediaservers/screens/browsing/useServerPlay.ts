@@ -12,7 +12,7 @@ import type { MediaServerClient } from '../../client/mediaServerClient';
 import { stopActiveServerPlay } from '../../play/serverPlay';
 import { optionsOfItem } from '../../play/serverSources';
 import type { ServerStreamOption } from '../../play/streamOptions';
-import { newerPlaceSeconds, type ServerItem } from '../../rules/serverItems';
+import { newerPositionSeconds, type ServerItem } from '../../rules/serverItems';
 import { MS_TEXT, playbackErrorMessage } from '../../rules/serverTexts';
 
 /** Title data for the player. Without `imdbId`, the play isn't tracked. */
@@ -88,7 +88,7 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
     const { options, errorCode } = result;
     const { imdbId, season, episode } = title;
     const local = imdbId ? library.getState().getProgress(imdbId, season, episode) : undefined;
-    const resumeSec = newerPlaceSeconds(item.UserData, local);
+    const resumeSec = newerPositionSeconds(item.UserData, local);
     if (!options[0]) fail('NO_SOURCE', errorCode);
     else if (options.length > 1) chooseVersion(options, (option) => playStream(option, title, resumeSec));
     else await playStream(options[0], title, resumeSec);

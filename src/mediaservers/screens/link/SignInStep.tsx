@@ -8,7 +8,7 @@ import { KeyRound, LogIn, Plus, Smartphone } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { ServerLink, SignInOffer } from './linkStore';
-import { AS_TYPED, stepStyles } from './stepStyles';
+import { NO_AUTOCORRECT, stepStyles } from './stepStyles';
 
 interface UserTileProps {
   name: string;
@@ -104,7 +104,7 @@ export function SignInStep({
         <View style={step.field}>
           <Text style={step.label}>{t('User name')}</Text>
           <FormField
-            {...AS_TYPED}
+            {...NO_AUTOCORRECT}
             label=""
             aria-label={t('User name')}
             readOnly={isBusy}
@@ -118,7 +118,7 @@ export function SignInStep({
       <View style={step.field}>
         <Text style={step.label}>{t('Password')}</Text>
         <FormField
-          {...AS_TYPED}
+          {...NO_AUTOCORRECT}
           ref={passwordField}
           label=""
           aria-label={t('Password')}

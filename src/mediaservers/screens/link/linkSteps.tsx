@@ -14,7 +14,7 @@ import type { DiscoveredServer } from '../../registry/mediaServerDiscovery';
 import { addressParts } from '../../rules/serverAddresses';
 import { MediaServerLogo } from '../MediaServerLogo';
 import type { ServerLink } from './linkStore';
-import { AS_TYPED, stepStyles } from './stepStyles';
+import { NO_AUTOCORRECT, stepStyles } from './stepStyles';
 
 export const serverLine = (flavor: MediaServerFlavor, address: string): string =>
   `${flavorName(flavor)} · ${addressParts(address)?.authority ?? address}`;
@@ -87,7 +87,7 @@ export function AddressStep({ link, address, onChange }: AddressStepProps) {
       <View style={step.field}>
         <Text style={step.label}>{t('Server address')}</Text>
         <FormField
-          {...AS_TYPED}
+          {...NO_AUTOCORRECT}
           label={t('Like 192.168.1.10:8096')}
           aria-label={t('Server address')}
           inputMode="url"

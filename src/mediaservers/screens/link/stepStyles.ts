@@ -1,6 +1,6 @@
 import { themed } from '#/ui/theme/useThemedStyles';
 
-export const AS_TYPED = { autoCapitalize: 'none', autoCorrect: false } as const;
+export const NO_AUTOCORRECT = { autoCapitalize: 'none', autoCorrect: false } as const;
 
 export const stepStyles = themed((colors) => ({
   field: { gap: 8 },

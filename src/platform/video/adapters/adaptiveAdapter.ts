@@ -12,7 +12,7 @@ import {
   stoppedFailure,
 } from '../failures';
 import type { MediaController } from '../mediaController';
-import { chooseAudio, chooseText, plainLanguage } from '../tracks';
+import { chooseAudio, chooseText, primaryLanguage } from '../tracks';
 import type { VideoFailure } from '../videoView';
 import type { SourceAdapter } from './adapter';
 import type { OpenFilm } from './film';
@@ -57,7 +57,7 @@ export function playAdaptive(
     const { selectedAudioTrack: requested } = controller.props;
     own.configure({
       preferredAudio:
-        requested?.type === 'language' ? [{ language: plainLanguage(String(requested.value)) ?? '' }] : [],
+        requested?.type === 'language' ? [{ language: primaryLanguage(String(requested.value)) ?? '' }] : [],
       streaming: { bufferingGoal: maxBufferMs / 1000, rebufferingGoal: 1, bufferBehind: 30 },
       // Determines the first choice of quality. After that, the measured bandwidth counts.
       abr: { defaultBandwidthEstimate: 8_000_000 },

@@ -17,8 +17,8 @@ import type { VideoFailure } from '../videoView';
 import type { SourceAdapter } from './adapter';
 import { Feed } from './feed';
 import { FileTexts } from './fileTexts';
-import type { OpenFilm, UnreadableFilm } from './film';
-import { bestVideo, browserDecodes, hasLateClock, isPlainToBrowser, LATE_SOUND_S, planFeed } from './formats';
+import type { OpenFilm, UnreadableFilmError } from './film';
+import { bestVideo, browserDecodes, canPlayNatively, hasTimestampOffset, LATE_SOUND_S, planFeed } from './formats';
 
 /** Longest wait for the probe's result once the browser can play the file. */
 const PROBE_WAIT_MS = 3000;
@@ -58,7 +58,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
   function applyTracks(): void {
     if (!probed || ends.signal.aborted) return;
     const { contents, texts } = probed;
-    const isOwnTime = method !== 'browser' || (hasLoaded && !hasLateClock(contents));
+    const isOwnTime = method !== 'browser' || (hasLoaded && !hasTimestampOffset(contents));
     const at = isOwnTime ? controller.now() : requestedTime;
     const audioIndex = requestedAudio(contents);
     const audio = contents.audio[audioIndex];
@@ -69,7 +69,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
       controller.failed(missing);
       return;
     }
-    const isPlain = !text && isPlainToBrowser(contents, audioIndex) && !(hasLoaded && misjudgesLength());
+    const isPlain = !text && canPlayNatively(contents, audioIndex) && !(hasLoaded && misjudgesLength());
     if (method === 'browser' && isPlain) return;
     if (method === 'browser') method = 'copy';
     texts.select(textIndex, at);
@@ -177,7 +177,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     applyTracks();
   }
 
-  function onProbeFailure({ reason }: UnreadableFilm): void {
+  function onProbeFailure({ reason }: UnreadableFilmError): void {
     if (engine === 'exo' || ends.signal.aborted) return;
     if (reason === 'noProgram') controller.failed(startFailure('MPV_INIT_FAILED'));
     else fail((traffic) => (reason === 'crashed' ? stoppedFailure(engine) : containerFailure(engine, traffic)));

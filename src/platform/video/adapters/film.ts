@@ -14,8 +14,8 @@ import { fetchCompanion } from '../../launch';
 import { readFeed } from './feedFrames';
 
 /** The companion's ffmpeg could not read a film. `message` is ffmpeg's own. */
-export class UnreadableFilm extends Error {
-  override name = 'UnreadableFilm';
+export class UnreadableFilmError extends Error {
+  override name = 'UnreadableFilmError';
   constructor(
     message: string,
     readonly reason: ProbeFailure = 'unreadable',
@@ -52,7 +52,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   const { response, done } = await fetchCompanion('/films', { body: JSON.stringify(request), signal: ending.signal });
   if (!response.ok) {
     done();
-    throw new UnreadableFilm('The address can not be opened');
+    throw new UnreadableFilmError('The address can not be opened');
   }
   const lines = streamLines<FilmOpened | FilmTraffic>(response);
   const opened = (await lines.next()).value as FilmOpened;
@@ -63,7 +63,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
       ...(wanted && { body: JSON.stringify(wanted) }),
     });
     const reply = await response.json().finally(done);
-    if (!response.ok) throw new UnreadableFilm(reply.message, reply.reason);
+    if (!response.ok) throw new UnreadableFilmError(reply.message, reply.reason);
     return reply;
   };
   async function* askStream<Part>(
@@ -77,7 +77,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
       signal: AbortSignal.any([signal, ending.signal]),
     });
     try {
-      if (!response.ok) throw new UnreadableFilm('The film could not be read');
+      if (!response.ok) throw new UnreadableFilmError('The film could not be read');
       yield* read(response);
     } finally {
       done();

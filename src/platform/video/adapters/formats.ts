@@ -98,7 +98,7 @@ const UNNOTICED_S = 0.3;
  * Whether the timestamps start above 0. The browser's `currentTime` is then unreliable: for some containers it starts
  * at the first timestamp, for others at 0.
  */
-export const hasLateClock = ({ firstTime = 0 }: FilmContents) => firstTime >= UNNOTICED_S;
+export const hasTimestampOffset = ({ firstTime = 0 }: FilmContents) => firstTime >= UNNOTICED_S;
 
 /** Firefox reads a whole Matroska file with AAC sound before it shows anything. */
 const readsAllFirst = ({ container }: FilmContents, sound: FilmAudio | undefined) =>
@@ -108,11 +108,11 @@ const readsAllFirst = ({ container }: FilmContents, sound: FilmAudio | undefined
  * Whether the browser by itself plays the audio track at `audioIndex`, on a clock that starts at 0. Browsers choose the
  * first track in some containers and the default track in others, so both have to be the same.
  */
-export function isPlainToBrowser(contents: FilmContents, audioIndex: number): boolean {
+export function canPlayNatively(contents: FilmContents, audioIndex: number): boolean {
   const { audio, duration } = contents;
   const isOwnChoice = audioIndex <= 0 && audio.findIndex((track) => track.isDefault) <= 0;
   const isReadInTime = !readsAllFirst(contents, audio[Math.max(0, audioIndex)]);
-  return isOwnChoice && duration !== undefined && !hasLateClock(contents) && isReadInTime;
+  return isOwnChoice && duration !== undefined && !hasTimestampOffset(contents) && isReadInTime;
 }
 
 const startOf = ({ start }: FilmAudio) => (start === undefined ? {} : { start });

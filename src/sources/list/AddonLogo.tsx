@@ -3,7 +3,7 @@ import { StyleSheet, Text } from 'react-native';
 import { RemoteImage } from '#/platform/pictures/RemoteImage';
 
 /** An add-on's logo, or the first two letters of its name. Has no label, since the name is always beside it. */
-export function AddonMark({ logo, name, size }: { logo: string | null; name: string; size: number }) {
+export function AddonLogo({ logo, name, size }: { logo: string | null; name: string; size: number }) {
   const [failedLogo, setFailedLogo] = useState<string | null>(null);
   const box = { width: size, height: size, borderRadius: size / 4 };
   if (logo && logo !== failedLogo) {

@@ -7,7 +7,7 @@ export type FieldKinds = Readonly<Record<string, FieldKind>>;
 const isText = (value: unknown): value is string => typeof value === 'string';
 
 /** For URLs and file ids, where a number is invalid. */
-export const textAlone: FieldKind = (value) => (isText(value) ? value : undefined);
+export const strictText: FieldKind = (value) => (isText(value) ? value : undefined);
 
 /** Converts numbers, since add-ons often send a year, a rating or an id as one. */
 export const text: FieldKind = (value) =>
@@ -30,13 +30,13 @@ export const texts: FieldKind = (value) => {
 export const recordOf =
   (kinds: FieldKinds): FieldKind =>
   (value) =>
-    isRecord(value) ? checkedFields(value, kinds) : undefined;
+    isRecord(value) ? sanitizeFields(value, kinds) : undefined;
 
 export const recordsOf =
   (kinds: FieldKinds): FieldKind =>
   (value) => {
     if (!Array.isArray(value)) return undefined;
-    const checked = value.filter(isRecord).map((one) => checkedFields(one, kinds));
+    const checked = value.filter(isRecord).map((one) => sanitizeFields(one, kinds));
     return checked.length === value.length && checked.every((one, place) => one === value[place]) ? value : checked;
   };
 
@@ -44,7 +44,7 @@ export const recordsOf =
  * Corrects or removes invalid fields that `kinds` lists, and keeps all others. Returns the same object if nothing was
  * wrong.
  */
-export function checkedFields<Shape extends object>(given: object, kinds: FieldKinds): Shape {
+export function sanitizeFields<Shape extends object>(given: object, kinds: FieldKinds): Shape {
   const fields = given as Record<string, unknown>;
   let corrected: Record<string, unknown> | undefined;
   for (const name in kinds) {
