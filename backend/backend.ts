@@ -14,10 +14,10 @@ import { createPictures } from './feedback/pictures';
 import { createReports } from './feedback/reports';
 import { friendRoutes } from './friends/friendRoutes';
 import { createFriends } from './friends/friends';
-import { createAdmission } from './http/admission';
 import { createCallerAddress, createOwnOrigin } from './http/callerAddress';
 import { compressText } from './http/compressText';
 import { HttpError, httpError } from './http/httpError';
+import { createOriginCheck } from './http/originCheck';
 import { createRequireAccount } from './http/signedIn';
 import { insightsRoutes } from './insights/insightsRoutes';
 import { createViewings } from './insights/viewings';
@@ -78,7 +78,7 @@ export function createBackend({
   const testControls = withTestControls ? createTestControls() : undefined;
   const clock = testControls?.clock ?? systemClock;
   const store = createStore(database);
-  const admits = createAdmission(publicUrl);
+  const admits = createOriginCheck(publicUrl);
   const addressOf = createCallerAddress(publicUrl);
   const sockets = createLiveSockets(admits);
 

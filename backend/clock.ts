@@ -14,7 +14,7 @@ export const isoTime = (at: number): string => new Date(at).toISOString();
 const LATEST = Date.parse('9999-01-01');
 
 /** Epoch milliseconds of an ISO time, or undefined if it is invalid. */
-export function timeOf(value: unknown): number | undefined {
+export function parseTime(value: unknown): number | undefined {
   const at = typeof value === 'string' ? Date.parse(value) : Number.NaN;
   return at <= LATEST ? at : undefined;
 }
@@ -26,7 +26,7 @@ const USUAL_ERROR_MS = 60_000;
  * When a device made a change, according to the device. Future times are accepted: a device dates a deletion later
  * than the save that it deletes, and the save's date may come from a clock that is ahead.
  */
-export const clientTime = (clock: Clock, value: unknown): number => timeOf(value) ?? clock.now();
+export const clientTime = (clock: Clock, value: unknown): number => parseTime(value) ?? clock.now();
 
 /**
  * A deletion rejects saves that are dated before it. Its date is limited to the backend's time, so that a device whose

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { openDataFolder } from '../server/dataFolder';
 import { acquireLock } from '../server/dataLock';
 import { forward } from '../server/forward';
-import { openHome } from '../server/home';
 import { announce, portSetting, serve } from '../server/serve';
 import { createBackend } from './backend';
 import { openDatabase } from './store/database';
@@ -13,7 +13,7 @@ const isTest = process.env.KINZO_TEST === '1';
 const inMemory = (isTest && !process.argv.includes('--keep')) || process.argv.includes('--memory');
 /** If set, other computers reach this backend through a proxy that forwards to its port. */
 const publicUrl = process.env.KINZO_PUBLIC_URL || undefined;
-const home = openHome();
+const home = openDataFolder();
 
 let stop = async () => {};
 let announced = '';

@@ -11,7 +11,7 @@ function portOf(host: string): string {
  * Refuses pages of other origins, and host names that merely resolve to loopback, since the companion can access
  * everything that the user's computer can. `ownPorts` are the companion's ports.
  */
-export function onlyOwnPage(ownPorts: () => string[]): MiddlewareHandler {
+export function rejectOtherOrigins(ownPorts: () => string[]): MiddlewareHandler {
   return async (context, next) => {
     const host = context.req.header('host') ?? '';
     const origin = context.req.header('origin');

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { type Handler, Hono } from 'hono';
-import { onlyOwnPage } from './access';
+import { rejectOtherOrigins } from './access';
 import { discovery } from './discovery/discovery';
 import { createDownloads } from './downloads/downloads';
 import { createFilms } from './films/films';
@@ -36,7 +36,7 @@ export function createDevice(options: DeviceOptions): Device {
   const base = `/device/${randomBytes(24).toString('base64url')}`;
   const addresses: string[] = [];
   const app = new Hono();
-  app.use(onlyOwnPage(() => addresses.map((address) => new URL(address).port)));
+  app.use(rejectOtherOrigins(() => addresses.map((address) => new URL(address).port)));
   const folder = options.downloads || join(options.home, 'downloads');
   const ownAddress = () => addresses.at(-1) ?? '';
   const films = createFilms({ home: options.home, downloads: folder, ownAddress });

@@ -1,4 +1,4 @@
-import { openHome } from '../server/home';
+import { openDataFolder } from '../server/dataFolder';
 import { announce, portSetting, serve } from '../server/serve';
 import { SETTING_NAMES } from '../src/platform/settingNames';
 import { createDevice } from './device';
@@ -14,7 +14,7 @@ for (const name of SETTING_NAMES) {
 }
 
 const device = createDevice({
-  home: openHome(),
+  home: openDataFolder(),
   downloads: process.env.KINZO_DOWNLOADS,
   dist: process.env.KINZO_LIVE ? (await import('./livePage')).serveLivePage : (process.env.KINZO_DIST ?? 'dist'),
   settings,

@@ -33,7 +33,7 @@ async function userBehind({ remotePort, localPort }: Socket): Promise<number | u
 }
 
 /** Whether a connection comes from another user of this computer, who must not get the owner's access. */
-export async function isOfAnotherUser(socket: Socket): Promise<boolean> {
+export async function isFromOtherUser(socket: Socket): Promise<boolean> {
   const user = await userBehind(socket);
   const owners = await findOwners();
   return user !== undefined && owners.length > 0 && !owners.includes(user);

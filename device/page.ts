@@ -3,7 +3,7 @@ import { extname, resolve, sep } from 'node:path';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context, Handler } from 'hono';
 import { tryDecode } from 'hono/utils/url';
-import { isOfAnotherUser } from './owner';
+import { isFromOtherUser } from './owner';
 
 const TYPES: Record<string, string> = {
   '.js': 'text/javascript; charset=utf-8',
@@ -28,7 +28,7 @@ export async function respondWithPage(
   scriptSources = "'self'",
 ): Promise<Response> {
   const { incoming } = (context.env ?? {}) as Partial<HttpBindings>;
-  if (incoming && (await isOfAnotherUser(incoming.socket))) {
+  if (incoming && (await isFromOtherUser(incoming.socket))) {
     return context.text('This Kinzo belongs to another user of this computer. Start one of your own.', 403);
   }
   const launchText = JSON.stringify(launch).replaceAll('<', '\\u003c');

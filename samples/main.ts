@@ -1,7 +1,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { openHome } from '../server/home';
+import { openDataFolder } from '../server/dataFolder';
 import { announce, portSetting, serve } from '../server/serve';
 import { popular } from './addons/cinemeta';
 import { settingsFor } from './addresses';
@@ -14,7 +14,7 @@ import { createSamples } from './samples';
 import { startSampleServers } from './servers/servers';
 
 const isTest = process.env.KINZO_TEST === '1';
-const home = openHome();
+const home = openDataFolder();
 // Each test run has a new home, but uses the films of earlier runs.
 const made = isTest ? join(tmpdir(), 'kinzo-sample-films') : join(home, 'films');
 const current = recipe();

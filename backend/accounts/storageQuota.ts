@@ -1,4 +1,4 @@
-import { hasUsualSize } from '../http/body';
+import { isSmallBody } from '../http/body';
 import { httpError } from '../http/httpError';
 import type { RequireAccount } from '../http/signedIn';
 import type { Profiles } from '../profiles/profiles';
@@ -48,7 +48,7 @@ export function createStorageQuota(store: Store, accounts: Accounts, profiles: P
           const { method } = context.req;
           const { accountId } = context.var.caller;
           if (method !== 'GET') {
-            const isSmall = hasUsualSize(context);
+            const isSmall = isSmallBody(context);
             const forRemovals = method === 'DELETE' ? FOR_REMOVALS : 0;
             const most = OF_ONE_ACCOUNT + (forRemovals || (isSmall ? FOR_SMALL_CHANGES : 0));
             if (sizeOf(accountId) > most) throw httpError(507, 'thisAccountIsFullRemoveSomething');

@@ -29,11 +29,11 @@ export function checked<Schema extends v.GenericSchema>(schema: Schema, value: u
 }
 
 /** Enough for most requests. Routes that accept more pass their own limit. */
-const USUAL_BYTES = 64 * 1024;
+const DEFAULT_MAX_BYTES = 64 * 1024;
 
 /** Relies on the declared length, which Node's HTTP server enforces. */
-export const hasUsualSize = ({ req }: Context): boolean =>
-  !req.header('transfer-encoding') && Number(req.header('content-length') ?? 0) <= USUAL_BYTES;
+export const isSmallBody = ({ req }: Context): boolean =>
+  !req.header('transfer-encoding') && Number(req.header('content-length') ?? 0) <= DEFAULT_MAX_BYTES;
 
 async function readBytes(context: Context<Partial<SignedIn>>, maxBytes: number): Promise<Buffer> {
   const { req } = context;
@@ -54,7 +54,7 @@ async function readBytes(context: Context<Partial<SignedIn>>, maxBytes: number):
 export async function readBody<Schema extends v.GenericSchema>(
   context: Context,
   schema: Schema,
-  maxBytes = USUAL_BYTES,
+  maxBytes = DEFAULT_MAX_BYTES,
 ) {
   const text = (await readBytes(context, maxBytes)).toString();
   let body: unknown;
@@ -72,7 +72,7 @@ export async function readBody<Schema extends v.GenericSchema>(
 
 /** Reads and checks the fields of a web page's form. */
 export async function readForm<Schema extends v.GenericSchema>(context: Context, schema: Schema) {
-  const bytes = await readBytes(context, USUAL_BYTES);
+  const bytes = await readBytes(context, DEFAULT_MAX_BYTES);
   const headers = { 'Content-Type': context.req.header('content-type') ?? '' };
   const form = new Request(context.req.url, { method: 'POST', headers, body: new Uint8Array(bytes) });
   const fields = await parseBody(form).catch(() => {

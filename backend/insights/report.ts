@@ -1,4 +1,4 @@
-import { timeOf } from '../clock';
+import { parseTime } from '../clock';
 import type { KnownTitle } from '../metadata/titles';
 import { type HistoryRow, isWatched } from '../sync/historyRow';
 import type { Viewing } from './viewings';
@@ -54,7 +54,7 @@ function nextOf(row: HistoryRow, title: KnownTitle | undefined, now: number) {
 
 function pausedShows({ history, titles, now }: ReportInput, daysAgo: (at: number) => number) {
   const episodes = history.filter(({ type }) => type === 'series');
-  const latestFirst = episodes.toSorted((a, b) => (timeOf(b.watchedAt) ?? 0) - (timeOf(a.watchedAt) ?? 0));
+  const latestFirst = episodes.toSorted((a, b) => (parseTime(b.watchedAt) ?? 0) - (parseTime(a.watchedAt) ?? 0));
   return [...new Set(latestFirst.map(({ imdbId }) => imdbId))]
     .flatMap((imdbId) => {
       const rows = latestFirst.filter((row) => row.imdbId === imdbId);
@@ -65,7 +65,7 @@ function pausedShows({ history, titles, now }: ReportInput, daysAgo: (at: number
       const next = nextOf(farthest, listedTitle, now);
       const title = farthest.title ?? listedTitle?.name;
       if (!next || !title) return [];
-      const at = timeOf(rows[0]?.watchedAt) ?? now;
+      const at = parseTime(rows[0]?.watchedAt) ?? now;
       return {
         imdbId,
         title,
@@ -114,7 +114,7 @@ export function insightsReport(input: ReportInput) {
   const [longest] = ranked(parts, ({ viewing }) => [viewing]);
   // Titles that were only marked as watched are left out, since nobody knows when they were watched.
   const finished = history.filter(
-    (row) => isWatched(row) && !row.isMark && isInWindow(localTime(timeOf(row.watchedAt) ?? 0).day),
+    (row) => isWatched(row) && !row.isMark && isInWindow(localTime(parseTime(row.watchedAt) ?? 0).day),
   );
   const genres = new Map(titles.map((title) => [title.id, title.genres]));
 

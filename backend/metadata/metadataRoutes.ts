@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import type { Clock } from '../clock';
 import { readBody, Text } from '../http/body';
 import { httpError } from '../http/httpError';
-import { countOf } from '../http/query';
+import { parseCount } from '../http/query';
 import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import {
@@ -76,7 +76,7 @@ export function metadataRoutes(getTitles: Titles, clock: Clock, requireAccount: 
   });
 
   routes.get('/person/:personId', async (context) => {
-    const person = personPage(countOf(context.req.param('personId')) ?? 0, await getTitles());
+    const person = personPage(parseCount(context.req.param('personId')) ?? 0, await getTitles());
     if (!person) throw httpError(404, 'personNotFound');
     return respond(context, person);
   });
@@ -110,7 +110,7 @@ export function metadataRoutes(getTitles: Titles, clock: Clock, requireAccount: 
   });
   routes.get('/tmdb/tv/:tmdbId/season/:season', async (context) => {
     const title = findById(await getTitles(), `tmdb:${context.req.param('tmdbId')}`);
-    return respond(context, seasonInfo(title, countOf(context.req.param('season')) ?? -1));
+    return respond(context, seasonInfo(title, parseCount(context.req.param('season')) ?? -1));
   });
 
   routes.get('/:type/:imdbId/similar', async (context) => {

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { type Clock, isoTime, timeOf } from '../clock';
+import { type Clock, isoTime, parseTime } from '../clock';
 import type { Profiles } from '../profiles/profiles';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
@@ -53,7 +53,7 @@ export function createAddons(store: Store, clock: Clock, changes: Changes, profi
       const { accountId } = writer;
       const now = clock.now();
       const state = states.get(accountId, 'list');
-      if (state && (timeOf(readAt) ?? Number.POSITIVE_INFINITY) < state.changedAt) return false;
+      if (state && (parseTime(readAt) ?? Number.POSITIVE_INFINITY) < state.changedAt) return false;
 
       const before = addons.of(accountId);
       const after = new Map(rows.map((row, index) => [row.id, { ...row, sortOrder: row.sortOrder ?? index }]));

@@ -1,4 +1,4 @@
-import { type Clock, isoTime, timeOf } from '../clock';
+import { type Clock, isoTime, parseTime } from '../clock';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
 
@@ -18,7 +18,7 @@ export function createDismissals(store: Store, clock: Clock, changes: Changes) {
 
     dismiss(writer: Writer, profileId: string, imdbId: string, at = clock.now(), isRemoval = false) {
       const table = isRemoval ? removals : dismissals;
-      if ((timeOf(table.get(profileId, imdbId)) ?? 0) >= at) return;
+      if ((parseTime(table.get(profileId, imdbId)) ?? 0) >= at) return;
       const dismissedAt = isoTime(at);
       table.set(profileId, imdbId, dismissedAt);
       const data = { imdbId, dismissedAt, ...(isRemoval && { isRemoval }) };

@@ -1,4 +1,4 @@
-import { type Clock, isoTime, timeOf } from '../clock';
+import { type Clock, isoTime, parseTime } from '../clock';
 import type { Writer } from './changes';
 import type { HistoryDeletions } from './historyDeletions';
 import type { HistoryRecords } from './historyRecords';
@@ -21,7 +21,7 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
       deletions.note(writer, profileId, `mark ${key}`, at);
       const row = records.get(profileId, key);
       const begun = row?.isMark ? unfinishedRewatch(row) : undefined;
-      const isMarkedSince = (timeOf(row?.markedAt) ?? 0) > at;
+      const isMarkedSince = (parseTime(row?.markedAt) ?? 0) > at;
       if (
         row?.isMark &&
         ((begun && !isMarkedSince) || records.untouchedSince(writer, profileId, [row], at).length > 0)

@@ -1,4 +1,4 @@
-import { type Clock, isoTime, timeOf } from '../clock';
+import { type Clock, isoTime, parseTime } from '../clock';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
 import { type HistoryRow, keyOf, touchedTime, watchedTime } from './historyRow';
@@ -43,7 +43,7 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
 
     /** Stores the time of a new mark on a row that already counts as watched. */
     markAgain(writer: Writer, profileId: string, row: HistoryRow, at: number) {
-      const markedAt = isoTime(Math.max(at, timeOf(row.markedAt) ?? 0));
+      const markedAt = isoTime(Math.max(at, parseTime(row.markedAt) ?? 0));
       history.set(profileId, keyOf(row), { ...row, markedAt });
       recordSaved(writer, profileId, row);
     },

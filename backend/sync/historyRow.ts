@@ -1,4 +1,4 @@
-import { timeOf } from '../clock';
+import { parseTime } from '../clock';
 
 /** How far a film or episode was watched. Films have no `season` and `episode`. */
 export interface HistoryRow {
@@ -36,9 +36,9 @@ export const keyOf = ({ imdbId, season, episode }: Pick<HistoryRow, 'imdbId' | '
   rowKey(imdbId, season, episode);
 
 /** Epoch milliseconds. */
-export const watchedTime = (row: HistoryRow | undefined) => timeOf(row?.watchedAt) ?? 0;
+export const watchedTime = (row: HistoryRow | undefined) => parseTime(row?.watchedAt) ?? 0;
 
-export const touchedTime = (row: HistoryRow) => Math.max(watchedTime(row), timeOf(row.markedAt) ?? 0);
+export const touchedTime = (row: HistoryRow) => Math.max(watchedTime(row), parseTime(row.markedAt) ?? 0);
 
 export const isWatched = (row: HistoryRow) =>
   row.durationSeconds && row.progressSeconds !== undefined

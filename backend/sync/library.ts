@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { LIBRARY_MARKS, type LibraryMark, withMarksChanged, withMarksOf } from '../../src/library/items/libraryMarks';
-import { type Clock, isoTime, timeOf } from '../clock';
+import { type Clock, isoTime, parseTime } from '../clock';
 import { httpError } from '../http/httpError';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
@@ -29,7 +29,7 @@ const everyMark = (at: number): MarkTimes => Object.fromEntries(LIBRARY_MARKS.ma
 const marksOf = (times: MarkTimes) => Object.keys(times) as LibraryMark[];
 const USER_FIELDS = ['userRating', 'notes', 'tags'];
 
-const changeTime = (row: LibraryRow) => timeOf(row.updatedAt) ?? timeOf(row.addedAt) ?? 0;
+const changeTime = (row: LibraryRow) => parseTime(row.updatedAt) ?? parseTime(row.addedAt) ?? 0;
 
 const isEmpty = (row: LibraryRow) =>
   row.isInLibrary === false &&
@@ -131,13 +131,13 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       for (const { changed, ...title } of titles) {
         const sent: LibraryRow = {
           ...title,
-          ...(timeOf(title.addedAt) === undefined && { addedAt: isoTime(clock.now()) }),
+          ...(parseTime(title.addedAt) === undefined && { addedAt: isoTime(clock.now()) }),
         };
         const { imdbId } = sent;
         const kept = library.get(profileId, imdbId);
         const isKnown = Object.keys(timesOf(writer, profileId, imdbId)).length > 0;
         const changeTimes = changed
-          ? Object.fromEntries(LIBRARY_MARKS.map((mark) => [mark, timeOf(changed[mark]) ?? 0]))
+          ? Object.fromEntries(LIBRARY_MARKS.map((mark) => [mark, parseTime(changed[mark]) ?? 0]))
           : everyMark(wholeTitleAt(writer, profileId, sent));
         const marks = marksOf(takeLater(writer, profileId, imdbId, changeTimes));
         const before = kept ?? (isKnown ? withoutMarks(sent) : sent);

@@ -1,7 +1,7 @@
 import type { Server as HttpServer } from 'node:http';
 import { type DefaultEventsMap, Server, type Socket } from 'socket.io';
 import type { SessionRef, Sessions } from '../accounts/sessions';
-import type { Admission } from '../http/admission';
+import type { OriginCheck } from '../http/originCheck';
 
 interface Connected extends SessionRef {
   deviceId: string | null;
@@ -10,7 +10,7 @@ interface Connected extends SessionRef {
 export type LiveSocket = Socket<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, Connected>;
 export type LiveSockets = ReturnType<typeof createLiveSockets>;
 
-export function createLiveSockets(admits: Admission) {
+export function createLiveSockets(admits: OriginCheck) {
   let server: Server<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, Connected> | undefined;
 
   const socketsOf = (accountId: string) =>

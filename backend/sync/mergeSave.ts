@@ -1,4 +1,4 @@
-import { timeOf } from '../clock';
+import { parseTime } from '../clock';
 import { httpError } from '../http/httpError';
 import { type HistoryRow, isWatched, keyOf, placeBeforeMark, WATCHED_RATIO } from './historyRow';
 import type { HistorySave } from './syncBodies';
@@ -31,7 +31,7 @@ export function mergeSave(body: HistorySave, before: HistoryRow | undefined, now
     duration: durationSeconds,
     progressSeconds,
     durationSeconds,
-    watchedAt: timeOf(body.clientUpdatedAt) === undefined ? now : body.clientUpdatedAt,
+    watchedAt: parseTime(body.clientUpdatedAt) === undefined ? now : body.clientUpdatedAt,
     updatedAt: now,
     title: body.title || (before?.title ?? null),
     poster: body.poster || (before?.poster ?? null),

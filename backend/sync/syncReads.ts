@@ -1,4 +1,4 @@
-import { type Clock, isoTime, timeOf } from '../clock';
+import { type Clock, isoTime, parseTime } from '../clock';
 import { type Profiles, publicProfile } from '../profiles/profiles';
 import type { Addons } from './addons';
 import type { Changes, Revision, Writer } from './changes';
@@ -65,7 +65,7 @@ export function createSyncReads(services: SyncReadServices) {
     },
 
     changes({ accountId }: Writer, profileId: string, since: unknown) {
-      const after = timeOf(since) ?? 0;
+      const after = parseTime(since) ?? 0;
       const changed = changes.since(accountId, profileId, 0).filter(({ changedAt }) => changedAt > after);
       const records = (resource: string) =>
         changed

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import { readBody } from '../http/body';
-import { countOf } from '../http/query';
+import { parseCount } from '../http/query';
 import { respond, respondFlat } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { ProfileOfRequest } from '../profiles/profileOfRequest';
@@ -28,7 +28,7 @@ export function syncRoutes(services: SyncServices) {
   routes.get('/revisions', (context) => {
     const { afterRevision, limit } = context.req.query();
     return context.json(
-      reads.revisions(context.var.caller, profileOf(context), countOf(afterRevision), countOf(limit)),
+      reads.revisions(context.var.caller, profileOf(context), parseCount(afterRevision), parseCount(limit)),
     );
   });
   routes.get('/changes', (context) =>

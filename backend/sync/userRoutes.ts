@@ -1,9 +1,9 @@
 import { Hono } from 'hono';
 import { type Accounts, publicAccount } from '../accounts/accounts';
-import { type Clock, clientTime, timeOf } from '../clock';
+import { type Clock, clientTime, parseTime } from '../clock';
 import { checked, readBody } from '../http/body';
 import { httpError } from '../http/httpError';
-import { countOf } from '../http/query';
+import { parseCount } from '../http/query';
 import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { Viewings } from '../insights/viewings';
@@ -51,7 +51,7 @@ export function userRoutes(services: UserServices) {
     return respond(context, { imdbIds: [] });
   });
   routes.delete('/library/:imdbId', async (context) => {
-    const madeAt = timeOf((await readBody(context, Dated)).clientUpdatedAt);
+    const madeAt = parseTime((await readBody(context, Dated)).clientUpdatedAt);
     library.remove(context.var.caller, profileOf(context), context.req.param('imdbId'), madeAt);
     return respond(context);
   });
@@ -61,7 +61,7 @@ export function userRoutes(services: UserServices) {
     const profileId = profileOf(context);
     const imdbId = context.req.param('imdbId');
     if (!library.get(profileId, imdbId)) throw httpError(404, 'itemNotInLibrary');
-    library.setMark(caller, profileId, imdbId, 'watchlist', value, timeOf(clientUpdatedAt));
+    library.setMark(caller, profileId, imdbId, 'watchlist', value, parseTime(clientUpdatedAt));
     return respond(context);
   });
   routes.patch('/library/:imdbId/watched', async (context) => {
@@ -69,7 +69,7 @@ export function userRoutes(services: UserServices) {
     const { caller } = context.var;
     const profileId = profileOf(context);
     const imdbId = context.req.param('imdbId');
-    library.setMark(caller, profileId, imdbId, 'watched', watched, timeOf(clientUpdatedAt));
+    library.setMark(caller, profileId, imdbId, 'watched', watched, parseTime(clientUpdatedAt));
     const madeAt = clientTime(clock, clientUpdatedAt);
     if (!watched && mediaType === 'movie') history.unwatchMovie(caller, profileId, imdbId, madeAt);
     return respond(context);
@@ -118,8 +118,8 @@ export function userRoutes(services: UserServices) {
     const { clientUpdatedAt, isMark } = await readBody(context, HistoryRemoval);
     history.delete(context.var.caller, profileOf(context), {
       imdbId: checked(TitleId, context.req.param('imdbId')),
-      season: countOf(season),
-      episode: countOf(episode),
+      season: parseCount(season),
+      episode: parseCount(episode),
       isMark,
       at: clientTime(clock, clientUpdatedAt),
     });

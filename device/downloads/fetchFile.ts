@@ -29,8 +29,8 @@ export interface TransferRecord extends TransferReport {
 }
 
 /** Ends the transfer, without further retries. */
-export class TransferFailed extends Error {
-  override name = 'TransferFailed';
+export class TransferFailedError extends Error {
+  override name = 'TransferFailedError';
   constructor(
     readonly failure: TransferFailure,
     /** Whether the network may be the cause, such as a captive portal. `checkNetwork` then finds out. */
@@ -79,7 +79,7 @@ const FINAL_CAUSES = new Set<ExternalCause>(['tls', 'address', 'redirects']);
 function networkFailure(error: unknown): Error {
   const { reason, message } = externalFailure(error);
   const failure = TEXTS[reason];
-  if (FINAL_CAUSES.has(reason)) return new TransferFailed(failure, reason === 'tls');
+  if (FINAL_CAUSES.has(reason)) return new TransferFailedError(failure, reason === 'tls');
   return new RetryableFailure(failure, /EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(message), true);
 }
 
@@ -92,7 +92,7 @@ async function onDisk<Result>(work: Promise<Result>): Promise<Result> {
   } catch (error) {
     if (isDiskFull(error)) throw noSpace();
     const { code = 'unknown' } = error as NodeJS.ErrnoException;
-    throw new TransferFailed({
+    throw new TransferFailedError({
       text: `Could not write the file: ${code}`,
       code: DISK_ERRORS.has(code) ? TRANSFER_CODES.noDevice : TRANSFER_CODES.file,
     });
@@ -100,19 +100,19 @@ async function onDisk<Result>(work: Promise<Result>): Promise<Result> {
 }
 
 /** Detects a removed disk: its folder is missing, or is a mount point without write access. */
-async function withDiskCode({ failure }: TransferFailed, path: string): Promise<TransferFailed> {
+async function withDiskCode({ failure }: TransferFailedError, path: string): Promise<TransferFailedError> {
   const isGone =
     failure.code === TRANSFER_CODES.file &&
     (await access(dirname(path), constants.W_OK).then(
       () => false,
       () => true,
     ));
-  return new TransferFailed(isGone ? { ...failure, code: TRANSFER_CODES.noDevice } : failure);
+  return new TransferFailedError(isGone ? { ...failure, code: TRANSFER_CODES.noDevice } : failure);
 }
 
 const NO_FILM: TransferFailure = { text: 'The host sent no film' };
 const CHANGED: TransferFailure = { text: 'The file has changed' };
-const noSpace = () => new TransferFailed({ text: 'No space left', code: TRANSFER_CODES.noSpace });
+const noSpace = () => new TransferFailedError({ text: 'No space left', code: TRANSFER_CODES.noSpace });
 
 interface FetchOptions {
   /** Path of the finished file. Until then, it has the suffix ".part". */
@@ -136,7 +136,7 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
       return await tryOnce(record, options);
     } catch (error) {
       const { signal } = options;
-      if (signal.aborted || !(error instanceof RetryableFailure || error instanceof TransferFailed)) throw error;
+      if (signal.aborted || !(error instanceof RetryableFailure || error instanceof TransferFailedError)) throw error;
       const network = error.mayBeNetwork ? await checkNetwork(record.networkCheck, signal) : 'open';
       const isOffline =
         (error instanceof RetryableFailure && error.isOffline) ||
@@ -149,11 +149,11 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
         await wait(OFFLINE_WAIT_MS, undefined, { signal });
         continue;
       }
-      if (error instanceof TransferFailed) throw await withDiskCode(error, options.path);
+      if (error instanceof TransferFailedError) throw await withDiskCode(error, options.path);
       if (record.received > furthest) tries = 0;
       furthest = Math.max(furthest, record.received);
       const most = record.state === 'PENDING' ? MAX_FIRST_RETRIES : RETRY_DELAYS_MS.length;
-      if (tries >= most) throw new TransferFailed(error.failure);
+      if (tries >= most) throw new TransferFailedError(error.failure);
       await wait(RETRY_DELAYS_MS[tries++], undefined, { signal });
     }
   }
@@ -192,7 +192,7 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
   if (isPageOrEmpty(await beginningOf(part))) {
     forgetFile(record);
     await onDisk(rm(part));
-    throw new TransferFailed(NO_FILM);
+    throw new TransferFailedError(NO_FILM);
   }
   await onDisk(rename(part, path));
 }
@@ -209,7 +209,7 @@ async function accept(
     // The page compares `total` with the film's size, to recognize a caching service that is still fetching the film:
     // its response is much shorter.
     record.total = Number(response.headers['content-length']) || 0;
-    throw new TransferFailed(NO_FILM, true);
+    throw new TransferFailedError(NO_FILM, true);
   }
   const receivedBefore = record.received;
   await matchPartialFile(record, response, path);
@@ -317,7 +317,7 @@ async function requestRest(record: TransferRecord, signal: AbortSignal): Promise
     throw new RetryableFailure(CHANGED);
   }
   const failure = { text: `HTTP ${status}`, code: status };
-  throw RETRYABLE_STATUSES.has(status) ? new RetryableFailure(failure) : new TransferFailed(failure);
+  throw RETRYABLE_STATUSES.has(status) ? new RetryableFailure(failure) : new TransferFailedError(failure);
 }
 
 /**
@@ -414,7 +414,7 @@ async function receive(
     }
   } catch (error) {
     // After a write error, earlier writes may be lost too, so `received` falls back to the last save.
-    if (error instanceof TransferFailed) saving = Promise.reject(error);
+    if (error instanceof TransferFailedError) saving = Promise.reject(error);
     throw error;
   } finally {
     idleTimeout.end();

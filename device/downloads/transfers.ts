@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { fetchFile, partialPath, TransferFailed, type TransferRecord } from './fetchFile';
+import { fetchFile, partialPath, TransferFailedError, type TransferRecord } from './fetchFile';
 import { type DiskWatch, pathInDownloads, plainName } from './folder';
 import {
   TRANSFER_CODES,
@@ -64,7 +64,7 @@ export async function openTransfers(
     const { record, stop } = transfer;
     let outcome: Pick<TransferRecord, 'state' | 'failure'> = { state: 'DONE' };
     try {
-      if (await isDiskOut()) throw new TransferFailed(NO_DISK);
+      if (await isDiskOut()) throw new TransferFailedError(NO_DISK);
       await fetchFile(record, {
         path: await pathInDownloads(downloads, record.path),
         signal: stop.signal,
@@ -82,8 +82,8 @@ export async function openTransfers(
       });
     } catch (error) {
       if (stop.signal.aborted) return;
-      if (!(error instanceof TransferFailed)) console.warn('A download failed:', error);
-      const failure = error instanceof TransferFailed ? error.failure : { text: 'Download failed' };
+      if (!(error instanceof TransferFailedError)) console.warn('A download failed:', error);
+      const failure = error instanceof TransferFailedError ? error.failure : { text: 'Download failed' };
       outcome = { state: 'FAILED', failure };
       if (record.received === 0) await removePart(record);
     }

@@ -2,7 +2,7 @@ import type { Film } from './film';
 import { type InputKind, inputArguments } from './input';
 import { listPlaylistTexts } from './playlists/playlistTexts';
 import { returnsSameStart } from './ranges';
-import { clockSeconds, type FilmContents, omitEmpty, type ProbeFailure } from './wire';
+import { type FilmContents, omitEmpty, type ProbeFailure, parseClockTime } from './wire';
 
 const BITMAP_CODECS = new Set(['hdmv_pgs_subtitle', 'dvd_subtitle', 'dvb_subtitle', 'xsub']);
 /**
@@ -66,7 +66,7 @@ function readContents(probed: Probed): FilmContents {
   const isMatroska = format.format_name?.includes('matroska') ?? false;
   const firstTime = Number(format.start_time) || 0;
   const endOf = ({ start_time, duration: length, tags = {} }: ProbedStream) =>
-    (tags.DURATION && isMatroska ? clockSeconds(tags.DURATION) : Number(start_time) + Number(length)) - firstTime;
+    (tags.DURATION && isMatroska ? parseClockTime(tags.DURATION) : Number(start_time) + Number(length)) - firstTime;
   const ofType = (type: string) => streams.filter((stream) => stream.codec_type === type && stream.codec_name);
   const pictures = ofType('video').filter(({ disposition }) => disposition?.attached_pic !== 1);
   const stated = readDuration(probed, firstTime);

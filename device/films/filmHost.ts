@@ -4,7 +4,7 @@ import { type ExternalResponse, fetchExternal, hasJustSentFile, withTimeout } fr
 import type { Film } from './film';
 import { openLocalFile } from './localFiles';
 import type { PlaylistMark } from './playlists/playlists';
-import { hasIndexLast, WholeFile } from './wholeFile';
+import { hasIndexAtEnd, WholeFile } from './wholeFile';
 
 /** Counted as traffic, so that a player doesn't give up on a host that is still preparing its response. */
 const PROCESSING_BYTES = 'HTTP/1.1 102 Processing\r\n\r\n'.length;
@@ -154,7 +154,7 @@ async function withIndexInReach(
   const { status, headers, body } = response;
   if (status !== 200 || !headers['content-length']) return response;
   if (headers['accept-ranges'] !== 'none' && !film.supportsRanges) return response;
-  if (!hasIndexLast(await peek(body, MP4_HEAD_BYTES, request.signal))) return response;
+  if (!hasIndexAtEnd(await peek(body, MP4_HEAD_BYTES, request.signal))) return response;
   body.destroy();
   // The connection that is now closed may have blocked the first test request, so the test is repeated.
   if (film.supportsRanges && (await film.supportsRanges) === undefined) {

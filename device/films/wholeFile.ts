@@ -44,7 +44,7 @@ async function freeBytes(folder: string): Promise<number> {
 }
 
 /** Whether `head` begins an MP4 whose index is at the end, as phones and cameras write it. */
-export function hasIndexLast(head: Buffer): boolean {
+export function hasIndexAtEnd(head: Buffer): boolean {
   let at = 0;
   while (at + 8 <= head.length) {
     const name = head.toString('latin1', at + 4, at + 8);

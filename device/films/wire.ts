@@ -161,7 +161,7 @@ export interface CueTimes {
 }
 
 /** Parses "1:02:03.50" or "02:03.50". */
-export function clockSeconds(clock: string): number {
+export function parseClockTime(clock: string): number {
   return clock.split(':').reduce((total, part) => total * 60 + Number(part), 0);
 }
 

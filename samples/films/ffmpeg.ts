@@ -5,7 +5,7 @@ import { constants, setPriority } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { findProgram } from '../../server/findProgram.mjs';
 
-export class NoFfmpeg extends Error {
+export class FfmpegMissingError extends Error {
   constructor() {
     super('The sample films are made with ffmpeg, which was not found. Install it, or name it in the setting FFMPEG.');
   }
@@ -31,7 +31,7 @@ interface Work {
 /** Runs ffmpeg. `file` appears only when it is complete. */
 export async function make(file: string, args: string[], { input, isPatient }: Work = {}): Promise<string> {
   const program = findProgram('ffmpeg');
-  if (!program) throw new NoFfmpeg();
+  if (!program) throw new FfmpegMissingError();
   const unfinished = join(dirname(file), `.${process.pid}-${Math.random().toString(36).slice(2)}-${basename(file)}`);
   const child = spawn(program, ['-v', 'error', '-y', ...args, unfinished], {
     stdio: [input ? 'pipe' : 'ignore', 'ignore', 'pipe'],

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { type Context, Hono } from 'hono';
 import { type Playable, playable } from '../library/playables';
 import { sendFile } from '../ranges';
-import { NoFfmpeg } from './ffmpeg';
+import { FfmpegMissingError } from './ffmpeg';
 import { type FilmStore, FORMATS, type Format, TEST_CARD_SECONDS } from './filmStore';
 import { keepAliveDuring } from './keepAliveDuring';
 
@@ -23,8 +23,8 @@ function filmOf(key: string): Playable | null {
 export function filmRoutes(store: FilmStore): Hono {
   const app = new Hono();
   app.onError((error, context) => {
-    if (!(error instanceof NoFfmpeg || context.req.raw.signal.aborted)) console.error(error.message);
-    return context.text(error.message, error instanceof NoFfmpeg ? 501 : 500);
+    if (!(error instanceof FfmpegMissingError || context.req.raw.signal.aborted)) console.error(error.message);
+    return context.text(error.message, error instanceof FfmpegMissingError ? 501 : 500);
   });
 
   const fileOf = (context: Context, key: string, format: Format): Promise<string> | null => {

@@ -7,11 +7,11 @@ import { mountRoot } from '#/platform/root';
 import { handleBackPress } from '#/ui/navigation/back';
 import { THEME_CATALOG } from '#/ui/theme/palettes';
 import { App } from './App';
-import { fetchScreen } from './navigation/screens';
+import { preloadScreen } from './navigation/screens';
 
 export function startApp(): void {
   // Users with a session, and guests, start on Home. Its code loads behind the splash screen.
-  if (authService.getStoredUser() || guestSession.isGuest()) void fetchScreen('MainTabs');
+  if (authService.getStoredUser() || guestSession.isGuest()) void preloadScreen('MainTabs');
   applyStoredTelemetryConsent();
   installCrashReporter();
   void flushPendingNativeCrashes();

@@ -9,7 +9,7 @@ import { t } from '#/i18n/messages';
 import { partyRoomKey } from '#/library/episodes/partyEpisodes';
 import { onAppStateChange } from '#/platform/device/appState';
 import { onConnectivityChange } from '#/platform/device/connectivity';
-import { setHostsParty } from '#/platform/storage/otherTab';
+import { setHostsParty } from '#/platform/storage/tabLock';
 import { type DialogRequest, useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
 import { navigationRef, resetToHome } from '#/ui/navigation/navigationRef';

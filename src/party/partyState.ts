@@ -9,7 +9,13 @@ import type { HostSourceInfo, PartySource } from '#/sources/partySource';
 import { readFriendsSnapshot, writeFriendsSnapshot } from './friendsCache/friendsSnapshot';
 import type { EventPayload, SeatChoice } from './partyEvents';
 import type { PartyMedia } from './partyProtocol';
-import { type ExitOutcome, isFilmOver, isSameRoom, type RecentParty, recentPartyAfterExit } from './rules/partyExit';
+import {
+  type ExitOutcome,
+  isFilmOver,
+  isSameRoomCode,
+  type RecentParty,
+  recentPartyAfterExit,
+} from './rules/partyExit';
 import { asArray, isNewStart } from './rules/startGate';
 import type { WatchPartyService } from './service/partyService';
 import {
@@ -24,7 +30,7 @@ import {
   withoutAnswered,
 } from './state/friendsState';
 import { createHostSourcePublisher } from './state/hostSourcePublisher';
-import { LOCAL_ID_PREFIX, MAX_CHAT_LENGTH, normalizeChat, withArrival, withMessage } from './state/partyChat';
+import { LOCAL_ID_PREFIX, MAX_CHAT_LENGTH, normalizeChat, withMessage, withServerMessage } from './state/partyChat';
 import {
   endedNotice,
   joinedRoom,
@@ -296,7 +302,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         })),
       ),
       on('CHAT_MESSAGE', (message) =>
-        set({ chatMessages: withArrival(get().chatMessages, normalizeChat(message, clock.now()), user?.id) }),
+        set({ chatMessages: withServerMessage(get().chatMessages, normalizeChat(message, clock.now()), user?.id) }),
       ),
       on('REACTION', showReaction),
       on('MEDIA_CHANGE', ({ media, source }) => set({ ...(media && { media }), hostSource: source })),
@@ -361,7 +367,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       on('FRIEND_PARTY_STARTED', ({ userId, party }) => applyFriendEvent(withHostedParty(get(), userId, party))),
       on('FRIEND_PARTY_ENDED', ({ userId, code }) => {
         const { recentParty } = get();
-        const wasRecent = code && recentParty && isSameRoom(code, recentParty.code);
+        const wasRecent = code && recentParty && isSameRoomCode(code, recentParty.code);
         applyFriendEvent({ ...withHostedParty(get(), userId, null), ...(wasRecent && { recentParty: null }) });
       }),
       on('FRIEND_REQUEST', ({ fromUsername }) =>

@@ -1,4 +1,4 @@
-import { numberOf } from '#/core/values/numbers';
+import { parseNumber } from '#/core/values/numbers';
 
 /** "S1 E2 · Pilot". A name that only repeats the episode's number is left out. */
 export function playerEpisodeLine(
@@ -6,8 +6,8 @@ export function playerEpisodeLine(
   episode: number | string | null | undefined,
   name?: string | null,
 ): string | null {
-  const seasonNumber = numberOf(season) ?? -1;
-  const episodeNumber = numberOf(episode) ?? -1;
+  const seasonNumber = parseNumber(season) ?? -1;
+  const episodeNumber = parseNumber(episode) ?? -1;
   if (seasonNumber < 0 || episodeNumber < 0) return null;
   const line = `S${seasonNumber} E${episodeNumber}`;
   const title = name?.trim();

@@ -1,5 +1,5 @@
 import type { Clock } from '#/core/clock';
-import { isoTime, timeOf } from '#/core/values/times';
+import { isoTime, parseTime } from '#/core/values/times';
 import { historyItemKey } from '#/library/history/historyItem';
 import { HttpError } from '../../backend/http/httpError';
 import type { SimulatedAccount, SimulatedRequest } from './simulatedAccount';
@@ -51,7 +51,7 @@ export function createPlainAccount(clock: Clock): SimulatedAccount {
   function saveTitle(profileId: string, { imdbId, type, title, addedAt, ...sent }: Row): void {
     const { updatedAt, isInLibrary, savedAt, watchlist, watchlistedAt, isFavorite, watched } = sent;
     const stored = get('library')(profileId, String(imdbId));
-    if (stored && (timeOf(toSecond(updatedAt)) ?? 0) < (timeOf(stored.updatedAt) ?? 0)) return;
+    if (stored && (parseTime(toSecond(updatedAt)) ?? 0) < (parseTime(stored.updatedAt) ?? 0)) return;
     const marks = { isInLibrary, savedAt, watchlist, watchlistedAt, isFavorite, watched };
     write('library', profileId, String(imdbId), {
       imdbId,
@@ -68,7 +68,7 @@ export function createPlainAccount(clock: Clock): SimulatedAccount {
     const key = historyItemKey({ imdbId, season, episode } as never);
     const stored = get('history')(profileId, key);
     const watchedAt = toSecond(body.clientUpdatedAt);
-    if (stored && (timeOf(stored.watchedAt) ?? 0) > (timeOf(watchedAt) ?? 0)) return { ignored: true };
+    if (stored && (parseTime(stored.watchedAt) ?? 0) > (parseTime(watchedAt) ?? 0)) return { ignored: true };
     const progress = (100 * Number(progressSeconds)) / Number(durationSeconds);
     const position = { progress, progressSeconds, durationSeconds, duration: durationSeconds, currentTime };
     const row = { imdbId, type, season, episode, title, ...position, watchedAt, updatedAt: now() };

@@ -1,10 +1,10 @@
 import type { Clock } from '#/core/clock';
 import type { ApiClient, ApiEnvelope, ApiRequestOptions } from '#/core/requests/apiClient';
 import { RequestFailure } from '#/core/requests/requestClient';
-import { clientTime, timeOf } from '../../backend/clock';
+import { clientTime, parseTime } from '../../backend/clock';
 import { checked } from '../../backend/http/body';
 import { HttpError } from '../../backend/http/httpError';
-import { countOf } from '../../backend/http/query';
+import { parseCount } from '../../backend/http/query';
 import { createStore } from '../../backend/store/store';
 import { type Addons, createAddons } from '../../backend/sync/addons';
 import { createChanges, type Writer } from '../../backend/sync/changes';
@@ -54,16 +54,16 @@ export function createSimulatedAccount(clock: Clock, emit: LiveSockets['send']):
   const calls: Record<string, (call: Call) => unknown> = {
     'GET /sync/snapshot': ({ writer, profileId }) => reads.snapshot(writer, profileId),
     'GET /sync/revisions': ({ writer, profileId, query }) =>
-      reads.revisions(writer, profileId, countOf(query.afterRevision), PAGE_SIZE),
+      reads.revisions(writer, profileId, parseCount(query.afterRevision), PAGE_SIZE),
     'GET /sync/changes': ({ writer, profileId, query }) => reads.changes(writer, profileId, query.since),
     'POST /sync/library': ({ writer, profileId, body }) =>
       library.push(writer, profileId, checked(LibraryPush, body).library),
     'DELETE /user/library/': ({ writer, profileId, id, body }) =>
-      library.remove(writer, profileId, id, timeOf(body.clientUpdatedAt)),
+      library.remove(writer, profileId, id, parseTime(body.clientUpdatedAt)),
     'PATCH /user/library/watchlist': ({ writer, profileId, id, body }) =>
-      library.setMark(writer, profileId, id, 'watchlist', body.value === true, timeOf(body.clientUpdatedAt)),
+      library.setMark(writer, profileId, id, 'watchlist', body.value === true, parseTime(body.clientUpdatedAt)),
     'PATCH /user/library/watched': ({ writer, profileId, id, body }) => {
-      library.setMark(writer, profileId, id, 'watched', false, timeOf(body.clientUpdatedAt));
+      library.setMark(writer, profileId, id, 'watched', false, parseTime(body.clientUpdatedAt));
       history.unwatchMovie(writer, profileId, id, madeAt(body));
     },
     'POST /user/history': ({ writer, profileId, body }) => {
@@ -78,8 +78,8 @@ export function createSimulatedAccount(clock: Clock, emit: LiveSockets['send']):
     'DELETE /user/history/': ({ writer, profileId, id, query, body }) =>
       history.delete(writer, profileId, {
         imdbId: id,
-        season: countOf(query.season),
-        episode: countOf(query.episode),
+        season: parseCount(query.season),
+        episode: parseCount(query.episode),
         isMark: body.isMark === true,
         at: madeAt(body),
       }),

@@ -1,7 +1,7 @@
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { DEFAULT_SETTINGS } from '#/core/settings/profileSettings';
 import { textsIn } from '#/core/values/records';
-import { isoTime, timeOf } from '#/core/values/times';
+import { isoTime, parseTime } from '#/core/values/times';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
 import { isWatchedRow } from '#/library/history/watchedRule';
 import type { LibraryItem } from '#/library/items/libraryItem';
@@ -223,7 +223,7 @@ export function createPeople(
     note(device, `off ${id}`, `takes ${id} off the list`, () =>
       account.history
         .list(profileId)
-        .every((row) => row.imdbId !== id || isWatchedRow(row as HistoryItem) || (timeOf(row.watchedAt) ?? 0) > at),
+        .every((row) => row.imdbId !== id || isWatchedRow(row as HistoryItem) || (parseTime(row.watchedAt) ?? 0) > at),
     );
     for (const key of rowKeysOf(id)) note(device, key, `takes ${id} off the list`, () => true);
   }
@@ -286,7 +286,7 @@ export function createPeople(
     const at = device.now();
     let isCleared = false;
     clearing.push(profileId);
-    const isGone = (key: string) => (timeOf(rowOf(profileId, key)?.watchedAt) ?? Number.POSITIVE_INFINITY) > at;
+    const isGone = (key: string) => (parseTime(rowOf(profileId, key)?.watchedAt) ?? Number.POSITIVE_INFINITY) > at;
     for (const key of keys) note(device, key, `clears ${key}`, () => !isCleared || isGone(key), profileId);
     device
       .library()

@@ -3,7 +3,7 @@ import { fetchExternal } from '../../externalHttp';
 import { createIdleTimeout } from '../../idleTimeout';
 import type { Film } from '../film';
 import { readText } from '../ranges';
-import { clockSeconds, type FilmText } from '../wire';
+import { type FilmText, parseClockTime } from '../wire';
 import { readAttributes } from './hls';
 
 /** Keeps the numbers of these tracks apart from ffmpeg's stream indexes. */
@@ -97,14 +97,14 @@ export function eventsOf(webVtt: string, firstTime: number): string {
     .split(/\n{2,}/);
   const ticks = /MPEGTS:(\d+)/.exec(header)?.[1];
   const shift = ticks
-    ? Number(ticks) / 90_000 - clockSeconds(/LOCAL:([\d:.]+)/.exec(header)?.[1] ?? '0') - firstTime
+    ? Number(ticks) / 90_000 - parseClockTime(/LOCAL:([\d:.]+)/.exec(header)?.[1] ?? '0') - firstTime
     : 0;
   return blocks
     .flatMap((block) => {
       const [, from, to, settings = '', words = ''] =
         /^([\d:.]+)[ \t]+-->[ \t]+([\d:.]+)(?![\d:.])(.*)\n([\s\S]*)/m.exec(block) ?? [];
       if (!from || !to) return [];
-      const times = [from, to].map((clock) => clockOf(clockSeconds(clock) + shift));
+      const times = [from, to].map((clock) => clockOf(parseClockTime(clock) + shift));
       // `line` is either a line number from the top or a percentage of the video's height.
       const [, line = '100', isShare] = /line:(\d+)[\d.]*(%)?/.exec(settings) ?? [];
       const place = Number(line) < (isShare ? 50 : 8) ? '{\\an8}' : '';

@@ -1,8 +1,8 @@
 import { type ProfileService, profileService } from '#/account/profileService';
 import { systemClock, withinBudget } from '#/core/clock';
+import { createAddonCache, type Loaded } from '../addonCache';
 import { type AddonService, addonService, isReceivingCatalog } from '../addonService';
 import type { CatalogItem, CatalogRow, InstalledAddon } from '../addonTypes';
-import { createHintedCache, type Loaded } from '../hintedCache';
 import { cachePolicy } from '../protocol/addonProtocolHelpers';
 import { buildAddonCatalogEntries } from '../protocol/catalogRequest';
 import { type CatalogService, catalogService } from '../titles/catalogService';
@@ -79,8 +79,8 @@ function uniqueById(items: readonly CatalogItem[]): CatalogItem[] {
  * read when a request starts, so a profile change during the request does no harm.
  */
 export function createCatalogRowService({ addons, profiles, titles, isReceivingCatalog }: CatalogRowServices) {
-  const pages = createHintedCache<CatalogPage>();
-  const searches = createHintedCache<CatalogItem[]>();
+  const pages = createAddonCache<CatalogPage>();
+  const searches = createAddonCache<CatalogItem[]>();
 
   const audience = (isKid: boolean) => (isKid ? 'kids' : 'all');
 

@@ -1,7 +1,7 @@
 import { type Clock, systemClock } from '#/core/clock';
 import { type ApiClient, type ApiEnvelope, apiClient } from '#/core/requests/apiClient';
 import { requireField } from '#/core/requests/backendResponse';
-import { isoTime, timeOf } from '#/core/values/times';
+import { isoTime, parseTime } from '#/core/values/times';
 
 /** An installed add-on as the account stores it. */
 interface SyncedAddon {
@@ -67,7 +67,7 @@ export function createAddonListSync(api: ApiClient, clock: Clock = systemClock) 
       const { addons, addonsSeededAt, removedDefaultAddonIds, serverTime } = data;
       requireField(Array.isArray(addons), 'a list of add-ons');
       // Backends without `serverTime` send the `date` header, which has no fractions of a second.
-      const answeredAt = timeOf(serverTime) ?? Date.parse(headers.date ?? '') + 1000;
+      const answeredAt = parseTime(serverTime) ?? Date.parse(headers.date ?? '') + 1000;
       return {
         addons: addons.map((addon: SyncedAddon) => ({
           ...addon,

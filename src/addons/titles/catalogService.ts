@@ -5,9 +5,9 @@ import { cinemetaClient, type PublicClient } from '#/core/requests/publicClients
 import { RequestFailure } from '#/core/requests/requestClient';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, isRecord, recordsIn } from '#/core/values/records';
+import { createAddonCache, type Loaded } from '../addonCache';
 import { type AddonService, addonService } from '../addonService';
 import type { AddonMeta, CacheHints, CatalogItem } from '../addonTypes';
-import { createHintedCache, type Loaded } from '../hintedCache';
 import { encodePathSegment, UnaddressableError } from '../protocol/addonAddress';
 import { type CachePolicy, cachePolicy } from '../protocol/addonProtocolHelpers';
 import { readItems, readMeta } from '../protocol/addonResponses';
@@ -105,7 +105,7 @@ const PERSON_FIELDS = {
 
 /** Details of titles from the add-ons, the public metadata add-on and the backend. */
 export function createCatalogService({ addons, publicMeta, api, profiles, storage }: CatalogServiceServices) {
-  const metas = createHintedCache<AddonMeta>(MAX_METAS);
+  const metas = createAddonCache<AddonMeta>(MAX_METAS);
   /** Null if the title has no IMDb id. */
   const trackingIds = new Map<string, string | null>();
   let kidBlocks: Map<string, unknown> | undefined;

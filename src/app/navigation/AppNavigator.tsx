@@ -22,7 +22,7 @@ import { decideFirstRoute, type SessionState } from './firstRoute';
 import { KinzoTabBar } from './KinzoTabBar';
 import { saveTabForReload, stateAfterReload } from './reloadedTab';
 import { ScreenBoundary } from './ScreenBoundary';
-import { fetchScreen, fetchTabsLater, rootScreens, tabScreens } from './screens';
+import { preloadScreen, preloadTabs, rootScreens, tabScreens } from './screens';
 
 const Stack = createScreenStack<RootRoutes>();
 const Tabs = createScreenTabs<TabRoutes>();
@@ -37,7 +37,7 @@ const aroundScreen = ({ children }: { children: ReactNode }) => <ScreenBoundary>
 function MainTabs() {
   const replyCount = useFeedbackReplyCount();
   const { darkBackground } = useThemeColors();
-  useEffect(() => fetchTabsLater('Library', 'Search', 'Calendar'), []);
+  useEffect(() => preloadTabs('Library', 'Search', 'Calendar'), []);
   return (
     <Tabs.Navigator
       tabBar={(bar) => <KinzoTabBar {...bar} counts={{ Settings: replyCount }} />}
@@ -132,7 +132,7 @@ function useFirstRoute(session: SessionState): RootRoute | undefined {
   useEffect(() => {
     if (!decided) return;
     let isCurrent = true;
-    void fetchScreen(decided).then(() => {
+    void preloadScreen(decided).then(() => {
       if (isCurrent) setFirstRoute(decided);
     });
     return () => {
@@ -152,7 +152,7 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
   // If a guest's new account ends before its confirmation, `isGuest` is true again. Sign-in must open anyway.
   useRedirectOnLoss(!wasSessionEnded && (user !== null || isGuest));
   useSessionChecks();
-  useEffect(() => fetchTabsLater('Home'), []);
+  useEffect(() => preloadTabs('Home'), []);
 
   if (!firstRoute) return <View style={[styles.fill, { backgroundColor: theme.colors.background }]} />;
 

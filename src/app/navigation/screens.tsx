@@ -17,7 +17,7 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   Streams: screen(async () => {
     const { StreamsScreen } = await import('#/sources/screen/StreamsScreen');
     // Preloads the player while the add-ons respond.
-    void fetchScreen('Player');
+    void preloadScreen('Player');
     return () => <StreamsScreen party={useWatchPartyStore()} />;
   }),
   Player: screen(async () => (await import('#/player/PlayerScreen')).PlayerScreen),
@@ -45,7 +45,7 @@ export const tabScreens: Record<TabRoute, AppScreen> = {
 const PRELOAD_DELAY_MS = 1500;
 
 /** Preloads tabs after the current screen has had time to load. */
-export function fetchTabsLater(...tabs: TabRoute[]): Unsubscribe {
+export function preloadTabs(...tabs: TabRoute[]): Unsubscribe {
   let cancel = () => {};
   const timer = setTimeout(() => {
     cancel = whenIdle(() => {
@@ -61,7 +61,7 @@ export function fetchTabsLater(...tabs: TabRoute[]): Unsubscribe {
 }
 
 /** Loads the code of a route's first screen. Never rejects, since the screen itself shows the error. */
-export async function fetchScreen(route: RootRoute): Promise<void> {
+export async function preloadScreen(route: RootRoute): Promise<void> {
   const { fetchCode } = route === 'MainTabs' ? tabScreens.Home : rootScreens[route];
   await fetchCode?.().catch(() => {});
 }

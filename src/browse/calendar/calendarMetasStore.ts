@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
+import { createAddonCache, type Loaded } from '#/addons/addonCache';
 import type { AddonMeta } from '#/addons/addonTypes';
-import { createHintedCache, type Loaded } from '#/addons/hintedCache';
 import type { CatalogService } from '#/addons/titles/catalogService';
 import { createLatestRun } from '#/core/latestRun';
 import type { KeyValueStorage } from '#/core/storage';
@@ -46,7 +46,7 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
     failed: false,
   }));
   const runs = createLatestRun();
-  const results = createHintedCache<AddonMeta>();
+  const results = createAddonCache<AddonMeta>();
 
   function writeCache(fetched: Metas): void {
     const today = localDayKey(new Date(now()));

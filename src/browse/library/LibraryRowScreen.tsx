@@ -3,7 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { useStore } from 'zustand';
 import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import RowAccent from '#/cards/rows/RowAccent';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { type Message, t } from '#/i18n/messages';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { useLibrary } from '#/library/LibraryProvider';
@@ -64,7 +64,7 @@ function KinzoRow({ rowId, library: { rows, factsFor, episodeSignals, isComplete
     key: item.imdbId,
     type: item.type,
     title: item.title ?? '',
-    addedAt: rowId === 'favorites' ? (timeOf(item.favoritedAt ?? item.addedAt) ?? 0) : dateAddedOf(item),
+    addedAt: rowId === 'favorites' ? (parseTime(item.favoritedAt ?? item.addedAt) ?? 0) : dateAddedOf(item),
     lastWatchedAt: lastWatchedOf(item, factsFor(item)),
   }));
   return (
@@ -91,8 +91,8 @@ function TrackerRow({
     key: trackerItemKey(item),
     type: item.type,
     title: item.title ?? '',
-    addedAt: timeOf(item.addedAt) ?? 0,
-    lastWatchedAt: Math.max(timeOf(item.lastWatchedAt) ?? 0, watchedHere.get(item.imdbId ?? '') ?? 0),
+    addedAt: parseTime(item.addedAt) ?? 0,
+    lastWatchedAt: Math.max(parseTime(item.lastWatchedAt) ?? 0, watchedHere.get(item.imdbId ?? '') ?? 0),
   }));
   return (
     <RowGrid

@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { finishedMoviesFromIndex, type WatchedIndex, watchedKeyForRow } from '#/library/history/watchedIndexRules';
 import type { LibraryItem } from '#/library/items/libraryItem';
@@ -25,7 +25,7 @@ export function mergeKnownTitles(stored: KnownTitles, items: readonly TrackerIte
       title: earlier?.title || title,
       poster: earlier?.poster || poster,
       year: earlier?.year ?? year,
-      lastWatchedAt: Math.max(earlier?.lastWatchedAt ?? 0, timeOf(lastWatchedAt) ?? 0),
+      lastWatchedAt: Math.max(earlier?.lastWatchedAt ?? 0, parseTime(lastWatchedAt) ?? 0),
     };
   }
   return merged;

@@ -7,7 +7,7 @@ import { FitLabel } from '#/ui/text/FitLabel';
 import { colors, withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
-import { InsightPanel, insightText, strongly } from './InsightPanel';
+import { emphasize, InsightPanel, insightText } from './InsightPanel';
 import {
   bestDay,
   type CalendarWeek,
@@ -136,7 +136,7 @@ export function ActivityCalendar({ report: { dailyActivity: days, range } }: { r
               ? t.rich('Best day: <text>{dayLabel}</text>, {formatDuration}', {
                   dayLabel: dayLabel(best.date),
                   formatDuration: formatDuration(best.seconds),
-                  text: strongly,
+                  text: emphasize,
                 })
               : t('No watching yet in this period.'))}
         </Text>

@@ -5,7 +5,7 @@ import { CalendarDays, CircleCheck, CircleQuestionMark, Flame, Globe, Monitor, S
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { InsightPanel, insightText, strongly } from './InsightPanel';
+import { emphasize, InsightPanel, insightText } from './InsightPanel';
 import { DEVICE_NAMES, deviceShares, finishedLine, formatDuration, trendSentence } from './insightsFormat';
 import type { DeviceTime, GenreTime, InsightsReport } from './insightsReport';
 
@@ -15,7 +15,7 @@ function Fact({ icon: FactIcon, value, label }: { icon: Icon; value: string; lab
     <View style={styles.line}>
       <FactIcon size={16} color={useThemeColors().primary} />
       <Text style={[insightText.muted, styles.fact]}>
-        {strongly(value)} {label}
+        {emphasize(value)} {label}
       </Text>
     </View>
   );
@@ -96,7 +96,7 @@ export function ScreensBar({ devices }: { devices: readonly DeviceTime[] }) {
               <View style={[styles.dot, { backgroundColor }]} />
               <KindIcon size={14} color={textSecondary} />
               <Text style={insightText.muted}>
-                {name} {strongly(`${pct}%`)}
+                {name} {emphasize(`${pct}%`)}
               </Text>
             </View>
           );

@@ -36,7 +36,7 @@ export const insightText = StyleSheet.create({
 });
 
 /** Renders the emphasized part of a message. */
-export const strongly = (content: ReactNode) => (
+export const emphasize = (content: ReactNode) => (
   <Text key="strong" style={insightText.strong}>
     {content}
   </Text>

@@ -9,7 +9,7 @@ import { Play } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { InsightPanel, insightText, strongly } from './InsightPanel';
+import { emphasize, InsightPanel, insightText } from './InsightPanel';
 import { formatDuration, pausedLabel, titleInitials } from './insightsFormat';
 import type { LongestSession, PausedShow, TopTitle } from './insightsReport';
 
@@ -151,7 +151,7 @@ export function TopShelf({
         <Text style={insightText.muted}>
           {t.rich('Longest sitting: <text>{formatDuration}</text>', {
             formatDuration: formatDuration(longest.seconds),
-            text: strongly,
+            text: emphasize,
           })}
           {longest.title ? ` ${t('of {title}', { title: longest.title })}` : ''}
         </Text>

@@ -1,6 +1,6 @@
 import { artworkBackgroundUrl, getImdbId, getPosterSources } from '#/cards/artwork/imageAddresses';
 import { mediaCardSize } from '#/cards/rows/mediaCardSize';
-import { clamp, numberOf } from '#/core/values/numbers';
+import { clamp, parseNumber } from '#/core/values/numbers';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 import { libraryCardTitle } from '#/library/episodes/seriesEpisodeCache';
 import type { CardSize } from '#/ui/layout/cardShape';
@@ -28,10 +28,10 @@ export interface ContinueCardData {
 }
 
 function sublineOf({ duration, currentTime, progress, runtimeSeconds }: ContinueEntry): string | null {
-  const rowDuration = numberOf(duration) ?? 0;
+  const rowDuration = parseNumber(duration) ?? 0;
   const info =
-    rowDuration > 0 ? { runtimeSeconds: rowDuration, positionSeconds: numberOf(currentTime) } : { runtimeSeconds };
-  return progressSubline({ ...info, progress: numberOf(progress) });
+    rowDuration > 0 ? { runtimeSeconds: rowDuration, positionSeconds: parseNumber(currentTime) } : { runtimeSeconds };
+  return progressSubline({ ...info, progress: parseNumber(progress) });
 }
 
 export function continueCardData(entry: ContinueEntry): ContinueCardData {
@@ -43,7 +43,7 @@ export function continueCardData(entry: ContinueEntry): ContinueCardData {
     isNextUp,
     displaySeason: isNextUp ? entry.nextSeason : entry.season,
     displayEpisode: isNextUp ? entry.nextEpisode : entry.episode,
-    progress: isNextUp ? 0 : clamp(numberOf(entry.progress) ?? 0, 0, 100),
+    progress: isNextUp ? 0 : clamp(parseNumber(entry.progress) ?? 0, 0, 100),
     subline: isNextUp ? null : sublineOf(entry),
     posterUri: uri,
     posterFallbackUri: fallbackUri,

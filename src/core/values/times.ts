@@ -1,5 +1,5 @@
 /** Epoch milliseconds of a time in text form, or undefined if it is invalid. */
-export function timeOf(value: unknown): number | undefined {
+export function parseTime(value: unknown): number | undefined {
   const at = typeof value === 'string' ? Date.parse(value) : Number.NaN;
   return Number.isFinite(at) ? at : undefined;
 }
@@ -19,7 +19,7 @@ export const isoTime = (at: number): string => new Date(at).toISOString();
 /** Rows with the same time keep their order. Rows without a valid time come last. */
 export function newestFirst<Row>(rows: readonly Row[], timeText: (row: Row) => unknown): Row[] {
   return rows
-    .map((row) => ({ row, at: timeOf(timeText(row)) ?? 0 }))
+    .map((row) => ({ row, at: parseTime(timeText(row)) ?? 0 }))
     .sort((a, b) => b.at - a.at)
     .map(({ row }) => row);
 }
@@ -37,10 +37,10 @@ export function releaseDay(released: unknown): { day: string; timeMs: number | n
   const text = typeof released === 'string' ? released.trim() : '';
   const [, day] = /^(\d{4}-\d\d-\d\d)(?:T00:00:00(?:\.0+)?Z)?$/.exec(text) ?? [];
   if (day) {
-    const at = timeOf(day);
+    const at = parseTime(day);
     return at !== undefined && isoTime(at).startsWith(day) ? { day, timeMs: null } : null;
   }
-  const timeMs = /^\d{4}-\d\d-\d\dT/.test(text) ? timeOf(text) : undefined;
+  const timeMs = /^\d{4}-\d\d-\d\dT/.test(text) ? parseTime(text) : undefined;
   return timeMs === undefined ? null : { day: localDayKey(new Date(timeMs)), timeMs };
 }
 

@@ -5,7 +5,7 @@ import { getStillSources } from '#/cards/artwork/imageAddresses';
 import { useStableCallback } from '#/cards/useStableCallback';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useLoaded } from '#/core/useLoaded';
-import { numberOf } from '#/core/values/numbers';
+import { parseNumber } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
 import { airedEpisodes, episodeDisplayTitle } from '#/library/episodes/episodeHelpers';
 import { haptic } from '#/platform/input/haptics';
@@ -159,7 +159,7 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
   const [paged, setPaged] = useState({ season, count: EPISODE_PAGE_SIZE });
   if (paged.season !== season) setPaged({ season, count: EPISODE_PAGE_SIZE });
   const info = useLoaded(type === 'series' ? `${trackingId}:${season}` : null, () =>
-    fetchSeasonFacts(numberOf(meta.moviedb_id), trackingId, season),
+    fetchSeasonFacts(parseNumber(meta.moviedb_id), trackingId, season),
   );
 
   const listed = episodes.seasons.get(season) ?? [];

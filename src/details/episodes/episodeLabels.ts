@@ -1,5 +1,5 @@
-import { numberOf } from '#/core/values/numbers';
-import { dayOfRelease, timeOf } from '#/core/values/times';
+import { parseNumber } from '#/core/values/numbers';
+import { dayOfRelease, parseTime } from '#/core/values/times';
 import { dateText } from '#/i18n/localNames';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
@@ -23,12 +23,12 @@ const MIN_RATING_VOTES = 5;
 export function episodeViewState(row: HistoryItem | null | undefined, watchedInIndex: boolean): EpisodeViewState {
   if (!row) return watchedInIndex ? WATCHED : NOT_STARTED;
   if (!isWatchedRow(row)) {
-    const progressPct = numberOf(row.progress) ?? 0;
+    const progressPct = parseNumber(row.progress) ?? 0;
     const isStarted = progressPct > 0 && isStartedHistoryItem(row);
     return isStarted ? { state: 'inProgress', tick: false, dim: false, progressPct } : NOT_STARTED;
   }
-  const duration = numberOf(row.durationSeconds) ?? numberOf(row.duration) ?? 0;
-  const share = duration > 0 ? (numberOf(row.currentTime) ?? 0) / duration : 0;
+  const duration = parseNumber(row.durationSeconds) ?? parseNumber(row.duration) ?? 0;
+  const share = duration > 0 ? (parseNumber(row.currentTime) ?? 0) / duration : 0;
   if (share < STARTED_RATIO || share >= WATCHED_RATIO) return WATCHED;
   return { state: 'rewatching', tick: true, dim: false, progressPct: share * 100 };
 }
@@ -66,11 +66,11 @@ export function episodeRuntimeLabel(minutes?: number | null): string | null {
   return m === 0 ? `${h}h` : t('{h}h {m}m', { h: String(h), m: String(m) });
 }
 
-export const isUnaired = (date: string | null | undefined, now: number): boolean => (timeOf(date) ?? now) > now;
+export const isUnaired = (date: string | null | undefined, now: number): boolean => (parseTime(date) ?? now) > now;
 
 /** Returns "3 Oct", "3 Oct 2023" or, for a future date, "Fri 3 Oct". The day is the same as in the calendar. */
 export function episodeDateLabel(date: string | null | undefined, now: number): string | null {
-  const at = timeOf(date);
+  const at = parseTime(date);
   if (at === undefined) return null;
   const day = dayOfRelease(date, at);
   const isThisYear = day.startsWith(String(new Date(now).getFullYear()));

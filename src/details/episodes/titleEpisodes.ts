@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { clamp } from '#/core/values/numbers';
-import { airedEpisodes, groupEpisodesBySeason, hasAired, hasPlace } from '#/library/episodes/episodeHelpers';
+import { airedEpisodes, groupEpisodesBySeason, hasAired, hasSeasonAndEpisode } from '#/library/episodes/episodeHelpers';
 import {
   type EpisodeContext,
   type EpisodeKey,
@@ -50,7 +50,7 @@ export function titleEpisodes(given: readonly AddonVideo[] | undefined, context:
     );
   }
   const videos = [...keys].map(([video, key]) => ({ video, key }));
-  const others = videos.filter(({ video }) => !hasPlace(video));
+  const others = videos.filter(({ video }) => !hasSeasonAndEpisode(video));
   if (others.length > 0) {
     seasons.set(
       NO_SEASON,

@@ -1,6 +1,6 @@
 import type { AddonMeta } from '#/addons/addonTypes';
 import { detailsTypeLabel, isMovieOrSeriesType } from '#/addons/titles/titleTypes';
-import { numberOf } from '#/core/values/numbers';
+import { parseNumber } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { parseRuntimeMinutes, titleYear } from '#/library/items/yearAndRuntimeParsing';
@@ -50,7 +50,7 @@ export function libraryEntryOf(
     year: titleYear(meta),
     poster: meta.poster,
     backdrop: meta.background,
-    rating: numberOf(Number.parseFloat(meta.imdbRating ?? '')),
+    rating: parseNumber(Number.parseFloat(meta.imdbRating ?? '')),
     genres: meta.genres,
     runtime: parseRuntimeMinutes(meta.runtime),
     addedAt,

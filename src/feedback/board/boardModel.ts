@@ -1,6 +1,6 @@
-import { numberOf } from '#/core/values/numbers';
+import { parseNumber } from '#/core/values/numbers';
 import { asRecord, type Fields, isRecord, recordsIn, textOrNull, textsIn } from '#/core/values/records';
-import { isoTime, timeOf } from '#/core/values/times';
+import { isoTime, parseTime } from '#/core/values/times';
 import { dateText } from '#/i18n/localNames';
 import { message, t } from '#/i18n/messages';
 import { trimmedOrNull } from '../externalData';
@@ -50,7 +50,7 @@ export function boardPath(query: string): string {
 export const isVote = (value: unknown): value is Vote => value === 1 || value === -1 || value === 0;
 
 function countsOf({ votes, downvotes, myVote, voted }: Fields, defaultVote: Vote): VoteResponse {
-  const count = (value: unknown) => Math.max(0, Math.floor(numberOf(value) ?? 0));
+  const count = (value: unknown) => Math.max(0, Math.floor(parseNumber(value) ?? 0));
   const legacyVote = typeof voted === 'boolean' ? (Number(voted) as Vote) : defaultVote;
   return { votes: count(votes), downvotes: count(downvotes), myVote: isVote(myVote) ? myVote : legacyVote };
 }
@@ -112,7 +112,7 @@ export function boardStatusLabel({ status, fixedIn }: BoardItem): string {
 }
 
 export function boardDate(text: string): string {
-  const at = timeOf(text);
+  const at = parseTime(text);
   return at === undefined ? '' : dateText(isoTime(at).slice(0, 10));
 }
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { ActivityIndicator, Text, View } from 'react-native';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import { SettingsModal } from '#/ui/settingRows/SettingsModal';
@@ -59,7 +59,7 @@ export function MyReports({ visible }: { visible: boolean }) {
 
 function ReportRow({ item, isFirst }: { item: FeedbackStatusItem; isFirst: boolean }) {
   const styles = useThemedStyles(feedbackStyles);
-  const time = timeOf(item.createdAt);
+  const time = parseTime(item.createdAt);
   const date =
     time && new Date(time).toLocaleDateString(formatLocale(), { day: 'numeric', month: 'short', year: 'numeric' });
   const isFixed = item.status === 'fixed' || item.status === 'next_update';

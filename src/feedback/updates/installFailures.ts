@@ -1,8 +1,8 @@
 import { t } from '#/i18n/messages';
 
 /** Neither the digest nor the signer of the package could be checked. Downloading it again would not help. */
-export class UnverifiedPackage extends Error {
-  override name = 'UnverifiedPackage';
+export class UnverifiedPackageError extends Error {
+  override name = 'UnverifiedPackageError';
 }
 
 export const messageOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback;

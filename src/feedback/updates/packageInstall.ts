@@ -5,7 +5,7 @@ import { t } from '#/i18n/messages';
 import { type NativeModules, nativeModules } from '#/platform/device/nativeModules';
 import { openHttp } from '#/platform/http';
 import { launchSetting } from '#/platform/launch';
-import { messageOf, UnverifiedPackage, updateSourceContext } from './installFailures';
+import { messageOf, UnverifiedPackageError, updateSourceContext } from './installFailures';
 import {
   isTransientDownloadError,
   MAX_DOWNLOAD_RESUMES,
@@ -71,7 +71,7 @@ export function createPackageInstall({ native, open, clock, report, updateHost }
     if (isUnreadable) reportUpdateFailure('update_signer_unreadable', verdict);
     if (digest === undefined && (isUnreadable || !verdict)) {
       reportUpdateFailure('update_unverified', 'neither digest nor signer was checked', source);
-      throw new UnverifiedPackage(t('This update could not be verified, so it was not installed.'));
+      throw new UnverifiedPackageError(t('This update could not be verified, so it was not installed.'));
     }
   }
 

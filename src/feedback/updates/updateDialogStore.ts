@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
 import { createLatestRun } from '#/core/latestRun';
 import { t } from '#/i18n/messages';
-import { installResultText, isPermissionFailure, messageOf, UnverifiedPackage } from './installFailures';
+import { installResultText, isPermissionFailure, messageOf, UnverifiedPackageError } from './installFailures';
 import type { InstallPackage } from './packageInstall';
 import type { UpdateDownloadProgress } from './packageTransfer';
 import type { UpdateInfo } from './updatePolicy';
@@ -39,7 +39,7 @@ export function createUpdateDialogStore(install: InstallPackage, clock: Clock) {
       show(
         isPermissionFailure(text)
           ? { phase: 'needs-permission' }
-          : { phase: 'error', text, byHand: error instanceof UnverifiedPackage },
+          : { phase: 'error', text, byHand: error instanceof UnverifiedPackageError },
       );
     }
   }

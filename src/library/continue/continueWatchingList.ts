@@ -1,5 +1,5 @@
-import { numberOf } from '#/core/values/numbers';
-import { isoTime, newestFirst, timeOf } from '#/core/values/times';
+import { parseNumber } from '#/core/values/numbers';
+import { isoTime, newestFirst, parseTime } from '#/core/values/times';
 import type { EpisodeAvailabilitySummary } from '../episodes/episodeAvailability';
 import { type CwDismissal, isDismissalInForce, newestActivityByTitle } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
@@ -43,7 +43,7 @@ function resumableRow(row: HistoryItem): HistoryItem | null {
   if (isMovieRewatchResume(row)) {
     return { ...row, progress: calculateProgressPercent(Number(row.currentTime), duration) };
   }
-  const hasPlace = historyProgressSeconds(row) > 0 || (numberOf(row.progress) ?? 0) > 0;
+  const hasPlace = historyProgressSeconds(row) > 0 || (parseNumber(row.progress) ?? 0) > 0;
   return hasPlace && !isWatchedRow(row) ? row : null;
 }
 
@@ -66,7 +66,7 @@ function seriesFrontiers(rows: readonly HistoryItem[], summaries: Summaries): Fr
   for (const row of rows) {
     if (row.type !== 'series') continue;
     const held = frontiers.get(row.imdbId);
-    if (!held) frontiers.set(row.imdbId, { row, activeAt: timeOf(row.watchedAt) ?? 0 });
+    if (!held) frontiers.set(row.imdbId, { row, activeAt: parseTime(row.watchedAt) ?? 0 });
     else if (isGone(row) === isGone(held.row) ? isFartherEpisode(row, held.row) : isGone(held.row)) held.row = row;
   }
   return [...frontiers.values()];
@@ -81,7 +81,7 @@ function seriesEntry({ row, activeAt }: Frontier, next: EpisodeAvailabilitySumma
 }
 
 const sortText = ({ sortAt, watchedAt }: ContinueWatchingItem) => sortAt ?? watchedAt;
-const sortTime = (entry: ContinueWatchingItem) => timeOf(sortText(entry)) ?? 0;
+const sortTime = (entry: ContinueWatchingItem) => parseTime(sortText(entry)) ?? 0;
 const rank = ({ isNextUp, type }: ContinueWatchingItem) => (isNextUp ? 0 : type === 'series' ? 2 : 1);
 
 /**
@@ -97,7 +97,7 @@ export function dedupeContinueWatching<Entry extends ContinueWatchingItem>(entri
       !held ||
       (rank(entry) - rank(held) ||
         sortTime(entry) - sortTime(held) ||
-        (numberOf(entry.currentTime) ?? 0) - (numberOf(held.currentTime) ?? 0)) > 0;
+        (parseNumber(entry.currentTime) ?? 0) - (parseNumber(held.currentTime) ?? 0)) > 0;
     if (isBetter) kept.set(entry.imdbId, entry);
   }
   return newestFirst([...kept.values()], sortText);
@@ -126,7 +126,7 @@ export function buildContinueWatchingList(
     dismissals.some(
       (dismissal) =>
         dismissal.imdbId === imdbId &&
-        (timeOf(dismissal.dismissedAt) ?? 0) >= (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) &&
+        (parseTime(dismissal.dismissedAt) ?? 0) >= (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) &&
         isDismissalInForce(dismissal, titleOf(imdbId), history),
     );
   return dedupeContinueWatching([...films, ...series]).filter((entry) => !isDismissed(entry));

@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
-import { numberOf } from '#/core/values/numbers';
-import { dayOfRelease, localDayKey, timeOf } from '#/core/values/times';
+import { parseNumber } from '#/core/values/numbers';
+import { dayOfRelease, localDayKey, parseTime } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
@@ -45,7 +45,7 @@ const SEASON = 10_000;
 const NO_SIGNAL: EpisodeSignal = { kind: 'none' };
 
 function parseEpisodeReleaseDate(text: unknown): Date | null {
-  const at = timeOf(text);
+  const at = parseTime(text);
   return at === undefined ? null : new Date(at);
 }
 
@@ -75,9 +75,9 @@ function placed(videos: readonly AddonVideo[]): Placed[] {
   const list: Placed[] = [];
   for (const video of videos) {
     const episode = episodeNumberOf(video);
-    const releasedAt = timeOf(video.released);
+    const releasedAt = parseTime(video.released);
     if (episode === undefined || releasedAt === undefined) continue;
-    const season = numberOf(video.season);
+    const season = parseNumber(video.season);
     const position = season === undefined ? Number.MAX_SAFE_INTEGER : season * SEASON + episode;
     const day = dayAt(dayOfRelease(video.released, releasedAt));
     list.push({ season: season ?? 0, episode, position, releasedAt, day });
@@ -89,7 +89,7 @@ function placed(videos: readonly AddonVideo[]): Placed[] {
 
 /** The time from which episodes count as new: when the series was last watched, or else saved. */
 function anchorFor(imdbId: string, history: readonly HistoryItem[], libraryAddedAt?: string): Date | null {
-  const times = history.filter((row) => row.imdbId === imdbId).map(({ watchedAt }) => timeOf(watchedAt) ?? 0);
+  const times = history.filter((row) => row.imdbId === imdbId).map(({ watchedAt }) => parseTime(watchedAt) ?? 0);
   const watchedAt = Math.max(0, ...times);
   return watchedAt > 0 ? new Date(watchedAt) : parseEpisodeReleaseDate(libraryAddedAt);
 }
@@ -100,7 +100,7 @@ const numberedLists = new WeakMap<readonly AddonVideo[], ReadonlySet<number>>();
 function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
   const positions =
     numberedLists.get(videos) ??
-    new Set(videos.map((video) => (numberOf(video.season) ?? Number.NaN) * SEASON + (episodeNumberOf(video) ?? 0)));
+    new Set(videos.map((video) => (parseNumber(video.season) ?? Number.NaN) * SEASON + (episodeNumberOf(video) ?? 0)));
   numberedLists.set(videos, positions);
   return positions;
 }
@@ -116,17 +116,17 @@ function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[
   const positions = positionsIn(videos);
   const positionOf = ({ season, episode }: HistoryItem) => Number(season) * SEASON + Number(episode);
   const numbered = rows.filter(
-    ({ season, episode }) => numberOf(season) !== undefined && numberOf(episode) !== undefined,
+    ({ season, episode }) => parseNumber(season) !== undefined && parseNumber(episode) !== undefined,
   );
   const unlisted = numbered.filter((row) => !positions.has(positionOf(row)));
   if (unlisted.length === 0) return new Set();
   const listed = numbered.filter((row) => positions.has(positionOf(row)) && isStartedHistoryItem(row));
   if (listed.length === 0) return new Set();
   const farthest = listed.reduce((held, row) => (isFartherEpisode(row, held) ? row : held));
-  const wentOnAt = timeOf(farthest.watchedAt) ?? 0;
+  const wentOnAt = parseTime(farthest.watchedAt) ?? 0;
   const tooNew = Math.max(...[...positions].filter(Number.isFinite)) + 1;
   const isGone = (row: HistoryItem) =>
-    positionOf(row) !== tooNew && (isWatchedRow(row) || wentOnAt > (timeOf(row.watchedAt) ?? 0));
+    positionOf(row) !== tooNew && (isWatchedRow(row) || wentOnAt > (parseTime(row.watchedAt) ?? 0));
   return new Set(unlisted.filter(isGone).map(historyItemKey));
 }
 
@@ -145,8 +145,8 @@ export function buildEpisodeAvailabilitySummary(
   const gone = goneEpisodes(videos, rows);
   let lastWatched = -1;
   for (const row of rows) {
-    const season = numberOf(row.season);
-    const episode = numberOf(row.episode);
+    const season = parseNumber(row.season);
+    const episode = parseNumber(row.episode);
     if (season === undefined || episode === undefined || !isWatchedRow(row)) continue;
     watched.add(season * SEASON + episode);
     if (!isCounted(season) || !isCounted(episode) || gone.has(historyItemKey(row))) continue;

@@ -1,5 +1,5 @@
 import type { AddonVideo } from '#/addons/addonTypes';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { isAnimeCatalogId } from './animeRefs';
 import { type EpisodeContext, type EpisodeKey, episodeKeyFor } from './episodeIdMapping';
@@ -13,7 +13,7 @@ export const episodeDisplayTitle = (video: AddonVideo): string =>
 export const withEpisodeTitles = (videos: readonly AddonVideo[]): AddonVideo[] =>
   videos.map((video) => ({ ...video, title: ownTitle(video) }));
 
-export const hasPlace = <Video extends AddonVideo>(
+export const hasSeasonAndEpisode = <Video extends AddonVideo>(
   video: Video,
 ): video is Video & { season: number; episode: number } =>
   Number.isFinite(video.season) && Number.isFinite(video.episode);
@@ -21,7 +21,7 @@ export const hasPlace = <Video extends AddonVideo>(
 /** Groups by season and sorts by episode, without duplicates. */
 export function groupEpisodesBySeason<Video extends AddonVideo>(videos: readonly Video[]): Map<number, Video[]> {
   const seasons = new Map<number, Map<number, Video>>();
-  for (const video of videos.filter(hasPlace)) {
+  for (const video of videos.filter(hasSeasonAndEpisode)) {
     const { season, episode } = video;
     const episodes = seasons.get(season) ?? new Map<number, Video>();
     seasons.set(season, episodes);
@@ -49,7 +49,7 @@ export function findCurrentEpisodeIndex(
 
 /** An episode without a valid date counts as released. */
 export const hasAired = (video: { released?: unknown } | null | undefined, now = Date.now()): boolean =>
-  (timeOf(video?.released) ?? now) <= now;
+  (parseTime(video?.released) ?? now) <= now;
 
 interface ListedEpisode {
   season: number;
@@ -66,7 +66,8 @@ export function airedEpisodes<Episode extends ListedEpisode>(listed: readonly Ep
   let isBeforeOut = true;
   for (const listing of listed.toSorted(bySeasonAndEpisode)) {
     const isRegular = listing.season > 0;
-    const isOut: boolean = isRegular && timeOf(listing.released) === undefined ? isBeforeOut : hasAired(listing, now);
+    const isOut: boolean =
+      isRegular && parseTime(listing.released) === undefined ? isBeforeOut : hasAired(listing, now);
     if (isOut) out.add(listing);
     if (isRegular) isBeforeOut = isOut;
   }
@@ -76,7 +77,8 @@ export function airedEpisodes<Episode extends ListedEpisode>(listed: readonly Ep
 /** The next entry of `videos`, which are in playing order. Skips duplicates of the current episode. */
 export function episodeAfter(videos: readonly AddonVideo[], index: number): AddonVideo | undefined {
   const { season, episode } = videos[index] ?? {};
-  const isSame = (video: AddonVideo) => hasPlace(video) && video.season === season && video.episode === episode;
+  const isSame = (video: AddonVideo) =>
+    hasSeasonAndEpisode(video) && video.season === season && video.episode === episode;
   return videos.slice(index + 1).find((video) => !isSame(video));
 }
 

@@ -1,4 +1,4 @@
-import { numberOf } from '#/core/values/numbers';
+import { parseNumber } from '#/core/values/numbers';
 import { isoTime } from '#/core/values/times';
 import type { HistoryItem } from '../history/historyItem';
 import { DEFAULT_MARK_RUNTIME_SECONDS } from '../history/historyLimit';
@@ -93,7 +93,7 @@ export function markedHistoryRows(
   return episodes.toSorted(bySeasonAndEpisode).map((entry, position) => {
     const { season, episode, runtimeSeconds = 0, episodeTitle, next } = entry;
     const existing = existingRow(season, episode);
-    const played = numberOf(existing?.duration) ?? 0;
+    const played = parseNumber(existing?.duration) ?? 0;
     const listed = Math.max(0, Math.round(runtimeSeconds));
     const duration = played > 0 ? played : listed || DEFAULT_MARK_RUNTIME_SECONDS;
     const row: HistoryItem = {

@@ -4,7 +4,7 @@ import { createSingleFlight, isFresh } from '#/core/caching';
 import { type Clock, systemClock } from '#/core/clock';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { textOrUndefined } from '#/core/values/records';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { titleYear } from '../items/yearAndRuntimeParsing';
 import { airedEpisodeCount, seriesEndedFromStatus } from '../titles/libraryRows';
@@ -47,7 +47,7 @@ const LONG_AGO = '1800-01-01';
 
 /** If no episode has a date, all count as released. If some have one, those without a date are not released yet. */
 function episodeDates(videos: readonly AddonVideo[]): EpisodeDate[] {
-  const hasDays = videos.some(({ released }) => timeOf(released) !== undefined);
+  const hasDays = videos.some(({ released }) => parseTime(released) !== undefined);
   return videos.map(({ id, season, episode, episodeNumber, released }) => ({
     id,
     season,

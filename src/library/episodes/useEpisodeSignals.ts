@@ -3,7 +3,7 @@ import { useAddons } from '#/addons/AddonProvider';
 import type { AddonVideo } from '#/addons/addonTypes';
 import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { watchReturns } from '#/core/useToday';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import type { HistoryItem } from '../history/historyItem';
 import { compareIds } from '../titles/libraryOrder';
 import { runInBatches } from '../titles/runInBatches';
@@ -24,7 +24,7 @@ interface SavedSeries {
 export function followedSeries(history: readonly HistoryItem[], savedIds?: readonly string[]): string[] {
   const watchedAt = new Map<string, number>();
   for (const { type, imdbId, watchedAt: text } of history) {
-    if (type === 'series' && imdbId) watchedAt.set(imdbId, Math.max(watchedAt.get(imdbId) ?? 0, timeOf(text) ?? 0));
+    if (type === 'series' && imdbId) watchedAt.set(imdbId, Math.max(watchedAt.get(imdbId) ?? 0, parseTime(text) ?? 0));
   }
   const watched = [...watchedAt].sort(([a, aAt], [b, bAt]) => bAt - aAt || compareIds(a, b)).map(([imdbId]) => imdbId);
   return savedIds ? [...new Set([...watched, ...savedIds])].filter(Boolean) : watched.slice(0, MAX_CLOSELY_FOLLOWED);

@@ -1,4 +1,4 @@
-import { newestFirst, timeOf } from '#/core/values/times';
+import { newestFirst, parseTime } from '#/core/values/times';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { historyDurationSeconds, resumeSecondsFor } from '../history/historyProgressRules';
 import { isEpisodeWatched, type WatchedIndex } from '../history/watchedIndexRules';
@@ -80,11 +80,11 @@ export function seriesMarkOf(
 
 /** Whether a watched episode was watched by this mark, or was played to its end before or after it. */
 function originOf({ from, until }: SeriesMark, row: HistoryItem | undefined): 'mark' | 'before' | 'after' {
-  const at = timeOf(row?.watchedAt);
+  const at = parseTime(row?.watchedAt);
   if (!row || row.isMark || at === undefined || resumeSecondsFor(row) !== undefined) return 'mark';
-  if (at < (timeOf(from) ?? 0) - TIME_ERROR_MS) return 'before';
+  if (at < (parseTime(from) ?? 0) - TIME_ERROR_MS) return 'before';
   const isAtEnd = (row.currentTime ?? 0) >= historyDurationSeconds(row) * WATCHED_RATIO;
-  return isAtEnd && at > (timeOf(until) ?? 0) + TIME_ERROR_MS ? 'after' : 'mark';
+  return isAtEnd && at > (parseTime(until) ?? 0) + TIME_ERROR_MS ? 'after' : 'mark';
 }
 
 /**

@@ -1,5 +1,5 @@
-import { numberOf } from '#/core/values/numbers';
-import { newestFirst, timeOf } from '#/core/values/times';
+import { parseNumber } from '#/core/values/numbers';
+import { newestFirst, parseTime } from '#/core/values/times';
 import type { LibraryItem } from '../items/libraryItem';
 import type { HistoryItem } from './historyItem';
 import { watchedState } from './watchedRule';
@@ -19,11 +19,13 @@ type Dismissals = readonly CwDismissal[];
 export function parseDismissal(value: unknown): CwDismissal | null {
   const { imdbId, dismissedAt, isRemoval } = (value ?? {}) as Record<string, unknown>;
   if (typeof imdbId !== 'string' || !imdbId || typeof dismissedAt !== 'string') return null;
-  return timeOf(dismissedAt) === undefined ? null : { imdbId, dismissedAt, ...(isRemoval === true && { isRemoval }) };
+  return parseTime(dismissedAt) === undefined
+    ? null
+    : { imdbId, dismissedAt, ...(isRemoval === true && { isRemoval }) };
 }
 
 const keyOf = ({ imdbId, isRemoval }: CwDismissal) => `${imdbId} ${isRemoval ?? ''}`;
-const timeOfDismissal = ({ dismissedAt }: CwDismissal) => timeOf(dismissedAt) ?? 0;
+const timeOfDismissal = ({ dismissedAt }: CwDismissal) => parseTime(dismissedAt) ?? 0;
 
 /** Keeps the newest dismissal of each title and kind. */
 export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismissals {
@@ -45,7 +47,7 @@ export const cancelDismissal = (
     (other) =>
       other.imdbId !== waited?.imdbId ||
       other.isRemoval !== isRemoval ||
-      timeOfDismissal(other) > (timeOf(waited.at) ?? Number.POSITIVE_INFINITY),
+      timeOfDismissal(other) > (parseTime(waited.at) ?? Number.POSITIVE_INFINITY),
   );
 
 /**
@@ -59,7 +61,7 @@ export function isDismissalInForce(
 ): boolean {
   if (!title || title.isInLibrary === false) return true;
   if (isRemoval) return false;
-  const isSavedSince = (timeOf(title.savedAt) ?? 0) > (timeOf(dismissedAt) ?? 0);
+  const isSavedSince = (parseTime(title.savedAt) ?? 0) > (parseTime(dismissedAt) ?? 0);
   return !isSavedSince || removeUnfinishedRowsOf(history, imdbId) === history;
 }
 
@@ -69,7 +71,7 @@ export function isDismissalInForce(
  */
 export const isDismissedSince = (list: Dismissals, { imdbId, watchedAt }: HistoryItem): boolean =>
   list.some(
-    (other) => other.imdbId === imdbId && !other.isRemoval && timeOfDismissal(other) >= (timeOf(watchedAt) ?? 0),
+    (other) => other.imdbId === imdbId && !other.isRemoval && timeOfDismissal(other) >= (parseTime(watchedAt) ?? 0),
   );
 
 export function parseDismissals(value: unknown): Dismissals {
@@ -89,7 +91,7 @@ function mapOfNewest(all: Dismissals): CwDismissal[] {
 /** Newest first, without expired ones. */
 export function mergeDismissals(a: Dismissals, b: Dismissals, now: number): Dismissals {
   const current = mapOfNewest([...a, ...b]).filter(
-    ({ dismissedAt }) => now - (timeOf(dismissedAt) ?? Number.NEGATIVE_INFINITY) <= CW_DISMISSAL_MAX_AGE_MS,
+    ({ dismissedAt }) => now - (parseTime(dismissedAt) ?? Number.NEGATIVE_INFINITY) <= CW_DISMISSAL_MAX_AGE_MS,
   );
   return newestFirst(current, ({ dismissedAt }) => dismissedAt);
 }
@@ -97,7 +99,7 @@ export function mergeDismissals(a: Dismissals, b: Dismissals, now: number): Dism
 export function newestActivityByTitle(history: readonly HistoryItem[]): Map<string, number> {
   const newest = new Map<string, number>();
   for (const { imdbId, watchedAt } of history) {
-    const at = timeOf(watchedAt);
+    const at = parseTime(watchedAt);
     if (at !== undefined && at > (newest.get(imdbId) ?? Number.NEGATIVE_INFINITY)) newest.set(imdbId, at);
   }
   return newest;
@@ -105,7 +107,7 @@ export function newestActivityByTitle(history: readonly HistoryItem[]): Map<stri
 
 /** Whether a row stays when its title is dismissed. Rows without a known duration or progress stay too. */
 export function isFinishedForCwRemove(row: HistoryItem): boolean {
-  const duration = numberOf(row.durationSeconds ?? row.duration) ?? 0;
+  const duration = parseNumber(row.durationSeconds ?? row.duration) ?? 0;
   return duration <= 0 || watchedState(row) !== false;
 }
 

@@ -1,4 +1,4 @@
-import { isoTime, newestFirst, timeOf } from '#/core/values/times';
+import { isoTime, newestFirst, parseTime } from '#/core/values/times';
 import type { HistoryItem } from './historyItem';
 import { isFartherEpisode, resumeSecondsFor } from './historyProgressRules';
 import { idsOfIndex, rowOfWatchedKey, type WatchedIndex, watchedKey, watchedKeyForRow } from './watchedIndexRules';
@@ -53,7 +53,7 @@ export function lastSeenAfter(
     if (kept.has(row)) continue;
     const { imdbId, watchedAt, title, poster } = row;
     const earlier = titles.get(imdbId);
-    if (earlier && (timeOf(earlier.watchedAt) ?? 0) >= (timeOf(watchedAt) ?? 0)) continue;
+    if (earlier && (parseTime(earlier.watchedAt) ?? 0) >= (parseTime(watchedAt) ?? 0)) continue;
     titles.set(imdbId, { imdbId, watchedAt, title: title || earlier?.title, poster: poster || earlier?.poster });
   }
   const watched = new Set(idsOfIndex(watchedIndex).map(({ imdbId }) => imdbId));
@@ -69,7 +69,7 @@ export function rowsOnlyInIndex({ history, watchedIndex, lastSeen }: WatchedList
   const cut = watchedIndex.filter((key) => !held.has(key));
   if (cut.length === 0) return [];
   const seen = new Map(lastSeen.map((title) => [title.imdbId, title]));
-  const oldest = Math.min(...history.map(({ watchedAt }) => timeOf(watchedAt) ?? Number.POSITIVE_INFINITY));
+  const oldest = Math.min(...history.map(({ watchedAt }) => parseTime(watchedAt) ?? Number.POSITIVE_INFINITY));
   const before = { watchedAt: isoTime(Number.isFinite(oldest) ? oldest - 1 : 0) };
   return cut.map(rowOfWatchedKey).map((row) => ({
     ...(seen.get(row.imdbId) ?? before),

@@ -1,4 +1,4 @@
-import { clamp, numberOf } from '#/core/values/numbers';
+import { clamp, parseNumber } from '#/core/values/numbers';
 import type { HistoryItem } from './historyItem';
 import { isWatchedRow, WATCHED_RATIO } from './watchedRule';
 
@@ -12,15 +12,15 @@ const PLACEHOLDER_RATIO = 0.2;
 const PLACEHOLDER_MIN_REFERENCE_SECONDS = 600;
 
 export const historyDurationSeconds = ({ duration }: Pick<HistoryItem, 'duration'>): number =>
-  Math.max(0, Math.round(numberOf(duration) ?? 0));
+  Math.max(0, Math.round(parseNumber(duration) ?? 0));
 
 export function historyProgressSeconds(row: Pick<HistoryItem, 'currentTime' | 'progress' | 'duration'>): number {
   const duration = historyDurationSeconds(row);
-  const position = numberOf(row.currentTime);
+  const position = parseNumber(row.currentTime);
   if (position !== undefined && position > 0) {
     return duration > 0 ? Math.min(Math.round(position), duration) : Math.round(position);
   }
-  return duration > 0 ? clamp(Math.round(((numberOf(row.progress) ?? 0) / 100) * duration), 0, duration) : 0;
+  return duration > 0 ? clamp(Math.round(((parseNumber(row.progress) ?? 0) / 100) * duration), 0, duration) : 0;
 }
 
 export function calculateProgressPercent(position: number, duration: number): number {
@@ -30,14 +30,14 @@ export function calculateProgressPercent(position: number, duration: number): nu
 
 /** An unknown progress counts as started. */
 export function isStartedPercent(percent: unknown): boolean {
-  const number = numberOf(percent);
+  const number = parseNumber(percent);
   return number === undefined || number / 100 >= STARTED_RATIO;
 }
 
 /** The row's position as a part of its duration. */
 function positionShare(row: HistoryItem): number | undefined {
   const duration = historyDurationSeconds(row);
-  const position = numberOf(row.currentTime);
+  const position = parseNumber(row.currentTime);
   return duration > 0 && position !== undefined && position > 0 ? position / duration : undefined;
 }
 
@@ -71,9 +71,9 @@ export const isPushableHistoryItem = (row: HistoryItem): boolean =>
 export function applyLocalRewatchSave(previous: HistoryItem | undefined, next: HistoryItem): HistoryItem {
   if (!isWatchedRow(previous) || !previous || isWatchedRow(next)) return next;
   const { progress, progressSeconds, durationSeconds } = previous;
-  const before = numberOf(previous.duration) ?? 0;
+  const before = parseNumber(previous.duration) ?? 0;
   // The old `progressSeconds` don't fit the longer duration.
-  if ((numberOf(next.duration) ?? 0) > before) return { ...next, progress: 100 };
+  if ((parseNumber(next.duration) ?? 0) > before) return { ...next, progress: 100 };
   return {
     ...next,
     progress,
@@ -92,8 +92,8 @@ type Place = Pick<HistoryItem, 'season' | 'episode'>;
 
 /** For two episodes of the same series. */
 export function isFartherEpisode(a: Place, b: Place): boolean {
-  const seasons = (numberOf(a.season) ?? -1) - (numberOf(b.season) ?? -1);
-  return seasons > 0 || (seasons === 0 && (numberOf(a.episode) ?? -1) > (numberOf(b.episode) ?? -1));
+  const seasons = (parseNumber(a.season) ?? -1) - (parseNumber(b.season) ?? -1);
+  return seasons > 0 || (seasons === 0 && (parseNumber(a.episode) ?? -1) > (parseNumber(b.episode) ?? -1));
 }
 
 /** Undefined to play from the start. */

@@ -1,5 +1,5 @@
 import { extractInfoHash } from '#/addons/streams/infoHash';
-import { clamp, numberOf } from '#/core/values/numbers';
+import { clamp, parseNumber } from '#/core/values/numbers';
 import { type AnimeRef, parseAnimeRef } from '../episodes/animeRefs';
 import { wireTitle } from '../items/wireTitle';
 import type { HistoryItem, HistoryUpdateSource } from './historyItem';
@@ -30,7 +30,7 @@ export function historyWriteBody(row: HistoryItem, profileId: string, updateSour
     ...identityOnWire(row, profileId),
     poster: row.poster ?? null,
     episodeTitle: row.episodeTitle ?? null,
-    currentTime: Math.round(numberOf(row.currentTime) ?? historyProgressSeconds(row)),
+    currentTime: Math.round(parseNumber(row.currentTime) ?? historyProgressSeconds(row)),
     progressSeconds: isWatchedRow(row) ? watchedSecondsOf(row) : historyProgressSeconds(row),
     durationSeconds: lengthOnWire(row),
     subtitleId: row.subtitleId ?? null,

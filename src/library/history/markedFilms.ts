@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import type { LibraryItem } from '../items/libraryItem';
 import type { HistoryItem } from './historyItem';
 import { isWatchedRow } from './watchedRule';
@@ -13,7 +13,7 @@ export const filmMarkedAt = (title: LibraryItem | undefined): string | undefined
  */
 export function withFilmMark(row: HistoryItem, title: LibraryItem | undefined): HistoryItem {
   const watchedAt = filmMarkedAt(title);
-  const isSeen = watchedAt !== undefined && (timeOf(watchedAt) ?? 0) >= (timeOf(row.watchedAt) ?? 0);
+  const isSeen = watchedAt !== undefined && (parseTime(watchedAt) ?? 0) >= (parseTime(row.watchedAt) ?? 0);
   if (!isSeen || row.season != null || isWatchedRow(row)) return row;
   const { progressSeconds: _, durationSeconds: __, ...rest } = row;
   return { ...rest, progress: 100, currentTime: row.duration, watchedAt };

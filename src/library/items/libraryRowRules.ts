@@ -1,4 +1,4 @@
-import { isoTime, timeOf } from '#/core/values/times';
+import { isoTime, parseTime } from '#/core/values/times';
 import type { LibraryItem } from './libraryItem';
 
 /** The `updatedAt` of a row that must not be sent any more, since the backend's own row is newer. */
@@ -10,7 +10,7 @@ export function touchLibraryRow(row: LibraryItem, at = isoTime(Date.now())): Lib
 }
 
 export const libraryRowTime = (row: Pick<LibraryItem, 'updatedAt' | 'addedAt'>): number =>
-  timeOf(row.updatedAt) ?? timeOf(row.addedAt) ?? 0;
+  parseTime(row.updatedAt) ?? parseTime(row.addedAt) ?? 0;
 
 export const isPushableLibraryRow = (row: LibraryItem): boolean => row.updatedAt !== STALE_LIBRARY_ROW_AT;
 

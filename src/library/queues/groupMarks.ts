@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import type { HistoryItem } from '../history/historyItem';
 import { resumeSecondsFor } from '../history/historyProgressRules';
 import type { HistoryDelete } from './pendingHistoryDeletes';
@@ -25,7 +25,7 @@ export const isOnlyMark = (row: HistoryItem): boolean => row.isMark === true && 
 
 /** Groups the episodes of a series that were marked together. Leaves out single marks. */
 export function groupMarks(rows: readonly HistoryItem[]): HistoryItem[][] {
-  const at = ({ watchedAt }: HistoryItem) => timeOf(watchedAt) ?? 0;
+  const at = ({ watchedAt }: HistoryItem) => parseTime(watchedAt) ?? 0;
   const marks = rows.filter((row) => isOnlyMark(row) && row.season != null && row.episode != null);
   const inOrder = marks.toSorted((a, b) => a.imdbId.localeCompare(b.imdbId) || at(a) - at(b));
   const isTogether = (row: HistoryItem, before: HistoryItem) =>

@@ -1,5 +1,5 @@
 import { isRecord } from '#/core/values/records';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { settledBy } from '../failureStatus';
 import { isFinishedForCwRemove } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
@@ -29,7 +29,7 @@ type Deletes = readonly HistoryDelete[];
 const kindOf = ({ isUnwatched, isMark }: HistoryDelete) => (isUnwatched ? 'unwatched' : isMark ? 'mark' : '');
 const keyOf = (entry: HistoryDelete) => `${historyItemKey(entry)} ${kindOf(entry)}`;
 
-const newerOf = (a?: string, b?: string) => ((timeOf(a) ?? 0) > (timeOf(b) ?? 0) ? a : b);
+const newerOf = (a?: string, b?: string) => ((parseTime(a) ?? 0) > (parseTime(b) ?? 0) ? a : b);
 
 /**
  * Adds deletions. A repeated deletion replaces the queued one and keeps the later time. For a series, the episodes of
@@ -87,11 +87,11 @@ export function cancelTitleDelete(deletes: Deletes, entry: HistoryDelete, row: H
  * deletion was made, and would still delete the episode.
  */
 export const withoutSuperseded = (deletes: Deletes, saved: readonly HistoryItem[]): Deletes => {
-  const savedAt = new Map(saved.map((row) => [historyItemKey(row), timeOf(row.watchedAt) ?? 0]));
+  const savedAt = new Map(saved.map((row) => [historyItemKey(row), parseTime(row.watchedAt) ?? 0]));
   const isSuperseded = (entry: HistoryDelete) =>
     entry.episode !== undefined &&
     !entry.isMark &&
-    (savedAt.get(historyItemKey(entry)) ?? 0) > (timeOf(entry.at) ?? Number.POSITIVE_INFINITY);
+    (savedAt.get(historyItemKey(entry)) ?? 0) > (parseTime(entry.at) ?? Number.POSITIVE_INFINITY);
   return deletes.some(isSuperseded) ? deletes.filter((entry) => !isSuperseded(entry)) : deletes;
 };
 
@@ -110,7 +110,7 @@ export function isPlayedSince(row: HistoryItem, entry: HistoryDelete): boolean {
   const isCovered = keysCovering(historyItemKey(row)).includes(historyItemKey(entry));
   const isKept = entry.season === undefined && !entry.isUnwatched && isFinishedForCwRemove(row);
   const isOwn = row.updatedAt === undefined || entry.isMark === true;
-  return isOwn && isCovered && !isKept && (timeOf(row.watchedAt) ?? 0) > (timeOf(entry.at) ?? 0);
+  return isOwn && isCovered && !isKept && (parseTime(row.watchedAt) ?? 0) > (parseTime(entry.at) ?? 0);
 }
 
 export const isHistoryDeleteSettled = settledBy(400, 404);
@@ -130,7 +130,7 @@ function readDelete(value: unknown): HistoryDelete[] {
       ...(isUnwatched === true && { isUnwatched }),
       ...(isMark === true && { isMark }),
       ...(Array.isArray(episodes) && { episodes: episodes.filter(isEpisodeId) }),
-      ...(timeOf(at) !== undefined && { at: at as string }),
+      ...(parseTime(at) !== undefined && { at: at as string }),
     },
   ];
 }

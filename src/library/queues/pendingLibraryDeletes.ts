@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { settledBy } from '../failureStatus';
 import type { EditedTitle } from '../items/libraryMarks';
 
@@ -29,5 +29,5 @@ export const isLibraryDeleteSettled = settledBy(404);
 
 export const parseLibraryDeletes = (value: unknown): Deletes =>
   Array.isArray(value)
-    ? value.filter((entry) => typeof entry?.imdbId === 'string' && entry.imdbId && timeOf(entry.at) !== undefined)
+    ? value.filter((entry) => typeof entry?.imdbId === 'string' && entry.imdbId && parseTime(entry.at) !== undefined)
     : [];

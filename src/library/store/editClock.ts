@@ -1,7 +1,7 @@
 import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
-import { isoTime, timeOf } from '#/core/values/times';
+import { isoTime, parseTime } from '#/core/values/times';
 import type { LibraryLists } from './libraryLists';
 
 const KEY = 'kinzo.sync.datedAhead';
@@ -21,7 +21,7 @@ export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: L
 
   function editTime(imdbId: string, changedTimes: readonly (number | undefined)[], now = clock.now()): string {
     const dismissals = lists.of(lists.loadedId()).cwDismissals.filter((other) => other.imdbId === imdbId);
-    const dismissedTimes = dismissals.map(({ dismissedAt }) => timeOf(dismissedAt));
+    const dismissedTimes = dismissals.map(({ dismissedAt }) => parseTime(dismissedAt));
     const removals = readRemovals();
     const earlierTimes = [removals[imdbId], removals[ALL_TITLES], ...dismissedTimes, ...changedTimes];
     const latest = Math.max(0, ...earlierTimes.map((at) => at ?? 0));

@@ -1,5 +1,5 @@
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { type CwDismissal, newestActivityByTitle, removeUnfinishedRowsOf } from '../history/continueWatchingDismissals';
 import { rowsOnlyInIndex } from '../history/historyLimit';
 import type { LibraryItem } from '../items/libraryItem';
@@ -19,7 +19,7 @@ export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId
   const cwDismissals = gathered.cwDismissals
     // Leaves out dismissals whose title was watched again since, as they no longer hide it.
     .filter(
-      ({ imdbId, dismissedAt }) => (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) <= (timeOf(dismissedAt) ?? 0),
+      ({ imdbId, dismissedAt }) => (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) <= (parseTime(dismissedAt) ?? 0),
     )
     // Earlier versions did not store `isRemoval`. Unfinished rows reveal it: a removal from the library only hides
     // them, a removal from Continue Watching deletes them.

@@ -1,4 +1,4 @@
-import { isoTime, newestFirst, timeOf } from '#/core/values/times';
+import { isoTime, newestFirst, parseTime } from '#/core/values/times';
 import {
   type MarkEpisodesRequest,
   type MarkedEpisode,
@@ -52,7 +52,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     const isAnyCut = idsOfIndex(watchedIndex).some((row) => isChanged(row) && !held.has(historyItemKey(row)));
     // The times of rows that were cut from the history are unknown. They are earlier than those of the newest rows, so
     // the times of all rows are returned.
-    return (isAnyCut ? history : changed).map(({ watchedAt }) => timeOf(watchedAt));
+    return (isAnyCut ? history : changed).map(({ watchedAt }) => parseTime(watchedAt));
   }
 
   const titleOf = (id: string) => lists.of(lists.loadedId()).library.find(({ imdbId }) => imdbId === id);
@@ -74,7 +74,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     const rowKeys = new Set(targetRows.map(historyItemKey));
     const changed = timesOf((row) => rowKeys.has(historyItemKey(row)));
     const startedAt = Date.parse(dates.removalTime(imdbId, changed));
-    const isOlder = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) <= startedAt + targets.length;
+    const isOlder = (row: HistoryItem) => (parseTime(row.watchedAt) ?? 0) <= startedAt + targets.length;
     const watchedKeys = new Set(targets.map(({ season, episode }) => watchedKey(imdbId, season, episode)));
 
     /** Replaces the history rows and index keys of `targets`, except for episodes that were played meanwhile. */
@@ -167,8 +167,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       // `given` may be based on a row from the backend or on a mark, whose fields don't apply to a new save.
       const { updatedAt: _updatedAt, isMark: _isMark, placeBefore: _placeBefore, ...row } = given;
       const profileId = lists.loadedId();
-      const changed = [...timesOf((other) => isSameRow(other, row)), timeOf(filmMarkedAt(titleOf(row.imdbId)))];
-      const watchedAt = dates.editTime(row.imdbId, changed, timeOf(row.watchedAt));
+      const changed = [...timesOf((other) => isSameRow(other, row)), parseTime(filmMarkedAt(titleOf(row.imdbId)))];
+      const watchedAt = dates.editTime(row.imdbId, changed, parseTime(row.watchedAt));
       let saved: HistoryItem = row;
       lists.change(profileId, ({ history, watchedIndex }) => {
         const heldRow = history.find((other) => isSameRow(other, row));
@@ -261,7 +261,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       const accountId = accountProfileId();
       const changed = timesOf(() => true);
       const startedAt = Date.parse(dates.removalTime(ALL_TITLES, changed));
-      const isLater = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) > startedAt;
+      const isLater = (row: HistoryItem) => (parseTime(row.watchedAt) ?? 0) > startedAt;
       const clearHere = () => {
         lists.change(profileId, (current) => {
           const history = current.history.filter(isLater);

@@ -1,6 +1,6 @@
 import { isRefusal } from '#/core/requests/apiFailure';
 import { errorSummary } from '#/core/requests/requestClient';
-import { isoTime, timeOf } from '#/core/values/times';
+import { isoTime, parseTime } from '#/core/values/times';
 import { hasNoResponse, settledBy } from '../failureStatus';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
@@ -208,7 +208,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     // The backend dates the first episode `clientUpdatedAt`, and each further one a millisecond later. The time is
     // counted back from the last mark, so that no episode is dated before its own mark. With an earlier date, the mark
     // could lose to a previous unmarking.
-    const last = timeOf(waiting.at(-1)?.watchedAt) ?? 0;
+    const last = parseTime(waiting.at(-1)?.watchedAt) ?? 0;
     const clientUpdatedAt = isoTime(last - (waiting.length - 1));
     const info = { imdbId, title: wireTitle(title), poster: poster || undefined, clientUpdatedAt };
     const body = { ...info, watched: true, episodes: episodesOf(waiting) };
@@ -287,7 +287,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       const isOfTitle = (entry: LibraryDelete | HistoryDelete) => entry.imdbId === imdbId;
       const removal = queues.libraryDeletes.read(profileId).find(isOfTitle);
       // Some backends date a removal by its arrival, and then drop edits that look older.
-      if (removal && libraryRowTime(row) > (timeOf(removal.at) ?? 0)) return true;
+      if (removal && libraryRowTime(row) > (parseTime(removal.at) ?? 0)) return true;
       // A removal request that is under way may still arrive after the edit.
       if (removals.has(`${profileId} ${imdbId}`)) return true;
       const isUnwatched = queues.historyDeletes.read(profileId).some((entry) => entry.isUnwatched && isOfTitle(entry));

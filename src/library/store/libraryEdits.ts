@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { cancelDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isFinishedRow } from '../history/watchedIndexRules';
@@ -63,7 +63,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
     const profileId = lists.loadedId();
     const isFinished = (row: HistoryItem) => historyItemKey(row) === historyItemKey({ imdbId }) && isFinishedRow(row);
     const finished = lists.of(profileId).history.filter(isFinished);
-    const playedTimes = finished.map(({ watchedAt }) => timeOf(watchedAt));
+    const playedTimes = finished.map(({ watchedAt }) => parseTime(watchedAt));
     const at = dates.removalTime(imdbId, [...timesOf(imdbId), ...playedTimes]);
     editRow(imdbId, { watched: false }, 'watched', item, at);
     lists.change(profileId, ({ history, watchedIndex }) => ({

@@ -1,7 +1,7 @@
 import { errorSummary } from '#/core/requests/requestClient';
 import type { AddonSyncEvent, ProfileSyncEvent, SettingsSyncEvent } from '#/core/syncBuses';
 import { isRecord } from '#/core/values/records';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { parseDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
 import { historyItemKey } from '../history/historyItem';
 import { isOnlyMark } from '../queues/groupMarks';
@@ -34,7 +34,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
     // arrival would replace that progress with the mark.
     queues.dropSaves(profileId, (entry) => {
       const received = isOnlyMark(entry) && changes.rows.get(historyItemKey(entry));
-      return !!received && (timeOf(received.watchedAt) ?? 0) > (timeOf(entry.watchedAt) ?? 0);
+      return !!received && (parseTime(received.watchedAt) ?? 0) > (parseTime(entry.watchedAt) ?? 0);
     });
     const taken = applyServerChanges(lists.of(profileId), changes, queues.known(profileId, askedAt));
     lists.change(profileId, () => taken.lists);

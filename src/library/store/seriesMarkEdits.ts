@@ -1,4 +1,4 @@
-import { isoTime, timeOf } from '#/core/values/times';
+import { isoTime, parseTime } from '#/core/values/times';
 import type { MarkEpisodesRequest } from '../episodes/markedHistoryRows';
 import { seriesMarkOf, withoutSeriesMark } from '../episodes/wholeSeriesMark';
 import type { LibraryItem } from '../items/libraryItem';
@@ -39,7 +39,7 @@ export function createSeriesMarkEdits(
     const before = new Set(listsNow().history);
     const marking = markAll(requests);
     const made = listsNow().history.filter((row) => !before.has(row));
-    const times = made.map(({ watchedAt }) => timeOf(watchedAt) ?? clock.now());
+    const times = made.map(({ watchedAt }) => parseTime(watchedAt) ?? clock.now());
     const [from, until] = [Math.min(clock.now(), ...times), Math.max(clock.now(), ...times)];
     setWatched(item.imdbId, true, 'series', item, { ...changed, from: isoTime(from), until: isoTime(until) });
     await restoreOnFailure(marking, item, title);

@@ -1,5 +1,5 @@
 import type { ApiEnvelope } from '#/core/requests/apiClient';
-import { numberOf } from '#/core/values/numbers';
+import { parseNumber } from '#/core/values/numbers';
 import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
 import { historyProgressSeconds } from '../history/historyProgressRules';
 
@@ -38,9 +38,9 @@ export function checkHistoryWrite(
     throw new HistoryNotAppliedError(response.ignoredReason);
   }
   if (!updateSource || updateSource === 'autosave' || !response.data) return true;
-  const sent = Math.round(numberOf(row.currentTime) ?? historyProgressSeconds(row));
+  const sent = Math.round(parseNumber(row.currentTime) ?? historyProgressSeconds(row));
   const { currentTime, progressSeconds } = response.data as Record<string, unknown>;
-  const stored = numberOf(currentTime ?? progressSeconds);
+  const stored = parseNumber(currentTime ?? progressSeconds);
   if (stored !== undefined && Math.abs(stored - sent) > POSITION_TOLERANCE_SECONDS) {
     throw new Error(`History update response ${HISTORY_MISMATCH_MESSAGE}`);
   }

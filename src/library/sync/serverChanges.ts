@@ -1,4 +1,4 @@
-import { newestFirst, timeOf } from '#/core/values/times';
+import { newestFirst, parseTime } from '#/core/values/times';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
@@ -92,7 +92,7 @@ const MARK_TIME_ERROR_MS = 300_000;
 
 /** Keeps the local `isMark`, which not all backends store, and a `placeBefore` that was never sent. */
 function withOwnPlace(row: HistoryItem, own: HistoryItem | undefined): HistoryItem {
-  const apart = Math.abs((timeOf(row.watchedAt) ?? 0) - (timeOf(own?.watchedAt) ?? 0));
+  const apart = Math.abs((parseTime(row.watchedAt) ?? 0) - (parseTime(own?.watchedAt) ?? 0));
   const isMark = row.isMark ?? (isWatchedRow(row) && apart <= MARK_TIME_ERROR_MS);
   return own?.isMark && isMark ? { ...row, isMark, placeBefore: row.placeBefore ?? own.placeBefore } : row;
 }
@@ -137,7 +137,7 @@ export function applyServerChanges(own: ProfileLists, { titles, rows }: ServerCh
       const changedAt = Object.values(changed ?? {})
         .sort()
         .at(-1);
-      const isOlder = changedAt && libraryRowTime(title) < (timeOf(changedAt) ?? 0);
+      const isOlder = changedAt && libraryRowTime(title) < (parseTime(changedAt) ?? 0);
       library.set(imdbId, isOlder ? { ...title, updatedAt: changedAt } : title);
     } else if (before && mayBeGone(before)) library.delete(imdbId);
   }

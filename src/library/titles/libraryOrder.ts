@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 
 type Compare = (a: string, b: string) => number;
 
@@ -54,7 +54,7 @@ interface TimedTitle {
   addedAt?: number | string | null | undefined;
 }
 
-const msOf = (time: number | string | null | undefined) => (typeof time === 'number' ? time : (timeOf(time) ?? 0));
+const msOf = (time: number | string | null | undefined) => (typeof time === 'number' ? time : (parseTime(time) ?? 0));
 
 export function collectOrderSources({
   historyLastWatched,

@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
-import { numberOf } from '#/core/values/numbers';
-import { isoTime, timeOf } from '#/core/values/times';
+import { parseNumber } from '#/core/values/numbers';
+import { isoTime, parseTime } from '#/core/values/times';
 import { message, t } from '#/i18n/messages';
 import type { HistoryItem } from '../history/historyItem';
 import type { WatchedKey } from '../history/watchedIndexRules';
@@ -76,11 +76,11 @@ export function rowsOf(item: LibraryItem, info: LibraryFacts): KinzoRowId[] {
 }
 
 export function dateAddedOf({ savedAt, watchlistedAt, addedAt }: LibraryItem): number {
-  return Math.max(timeOf(savedAt) ?? 0, timeOf(watchlistedAt) ?? 0) || (timeOf(addedAt) ?? 0);
+  return Math.max(parseTime(savedAt) ?? 0, parseTime(watchlistedAt) ?? 0) || (parseTime(addedAt) ?? 0);
 }
 
 export const lastWatchedOf = ({ watchedAt, addedAt }: LibraryItem, { lastWatchedAt }: LibraryFacts): number =>
-  lastWatchedAt || (timeOf(watchedAt) ?? timeOf(addedAt) ?? 0);
+  lastWatchedAt || (parseTime(watchedAt) ?? parseTime(addedAt) ?? 0);
 
 /** Sorts titles into rows. Favorites are also in a row of their own. Empty rows are omitted. */
 export function projectLibraryRows(
@@ -95,7 +95,7 @@ export function projectLibraryRows(
   });
   type Placed = (typeof placed)[number];
   function timeIn(id: KinzoRowId, { item, info }: Placed): number {
-    if (id === 'favorites') return timeOf(item.favoritedAt) ?? timeOf(item.addedAt) ?? 0;
+    if (id === 'favorites') return parseTime(item.favoritedAt) ?? parseTime(item.addedAt) ?? 0;
     if (orderKey) return orderKey(item);
     return id === 'watchlist' ? dateAddedOf(item) : lastWatchedOf(item, info);
   }
@@ -120,10 +120,10 @@ export const rowsWhenReady = (rows: readonly LibraryRow[], ready: boolean): read
 export function airedEpisodeCount(videos: readonly AddonVideo[], now = new Date()): number {
   const aired = new Set<string>();
   for (const { season, episode, episodeNumber, released } of videos) {
-    const number = numberOf(episodeNumber ?? episode);
-    const releasedAt = timeOf(released);
+    const number = parseNumber(episodeNumber ?? episode);
+    const releasedAt = parseTime(released);
     const isOut = releasedAt !== undefined && releasedAt <= now.getTime();
-    if (isOut && number !== undefined && (numberOf(season) ?? 0) > 0) aired.add(`${season}:${number}`);
+    if (isOut && number !== undefined && (parseNumber(season) ?? 0) > 0) aired.add(`${season}:${number}`);
   }
   return aired.size;
 }
@@ -137,7 +137,7 @@ export function finishedEpisodeCounts(keys: Iterable<WatchedKey>): Map<string, n
   const counts = new Map<string, number>();
   for (const key of new Set(keys)) {
     const [imdbId, season, episode, more] = key.split(':');
-    if (!imdbId || episode === undefined || more !== undefined || !((numberOf(season) ?? 0) > 0)) continue;
+    if (!imdbId || episode === undefined || more !== undefined || !((parseNumber(season) ?? 0) > 0)) continue;
     counts.set(imdbId, (counts.get(imdbId) ?? 0) + 1);
   }
   return counts;
@@ -162,7 +162,7 @@ export function historyOnlyItems(
   const saved = new Set(library.map(({ imdbId }) => imdbId));
   const latest = new Map<string, { row: HistoryItem; at: number }>();
   for (const row of history) {
-    const at = timeOf(row.watchedAt) ?? 0;
+    const at = parseTime(row.watchedAt) ?? 0;
     const held = latest.get(row.imdbId);
     if (!held || at > held.at) latest.set(row.imdbId, { row, at });
   }

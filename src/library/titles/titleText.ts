@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { parseYear } from '../items/yearAndRuntimeParsing';
 
@@ -6,7 +6,7 @@ export const yearFrom = (value: unknown): number | null => parseYear(value) ?? n
 
 /** The year of the earliest release. */
 export function firstAiredYear(episodes: readonly { released?: unknown }[] | null | undefined): number | null {
-  const times = (episodes ?? []).map(({ released }) => timeOf(released)).filter((at) => at !== undefined);
+  const times = (episodes ?? []).map(({ released }) => parseTime(released)).filter((at) => at !== undefined);
   return times.length > 0 ? yearFrom(new Date(Math.min(...times)).toISOString()) : null;
 }
 

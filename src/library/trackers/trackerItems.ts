@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { type Message, message, t } from '#/i18n/messages';
 import { sortByLibraryOrder } from '../titles/libraryOrder';
 import type { LibraryRow } from '../titles/libraryRows';
@@ -83,7 +83,7 @@ export function projectTrackerRows(
 
   function row(id: string, title: Message, { skipInProgress, sortBy }: Partial<TrackerListRow> = {}) {
     const ownKey = (item: TrackerItem) =>
-      sortBy ? Math.max(timeOf(item.lastWatchedAt) ?? 0, historyLastWatched(item)) : (timeOf(item.addedAt) ?? 0);
+      sortBy ? Math.max(parseTime(item.lastWatchedAt) ?? 0, historyLastWatched(item)) : (parseTime(item.addedAt) ?? 0);
     const isShown = ({ imdbId }: TrackerItem) => !skipInProgress || imdbId === null || !inProgressIds.has(imdbId);
     const inRow = placed.filter((entry) => (entry.row ?? 'saved') === id && isShown(entry.item));
     const sorted = sortByLibraryOrder(

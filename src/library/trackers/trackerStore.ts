@@ -4,7 +4,7 @@ import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import { isRefusal } from '#/core/requests/apiFailure';
 import type { BackendOnline } from '#/core/requests/backendOnline';
 import type { KeyValueStorage } from '#/core/storage';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { type Message, message, t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import { failureStatus } from '../failureStatus';
@@ -147,7 +147,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
     request({ ask: service.getStatus, take, failure: message('Failed to load {name} status'), isReading: true });
 
   function isStale(library: TrackerLibrary | null): boolean {
-    const refreshedAt = timeOf(library?.refreshedAt);
+    const refreshedAt = parseTime(library?.refreshedAt);
     return refreshedAt === undefined || clock.now() - refreshedAt > AUTO_SYNC_MS;
   }
 

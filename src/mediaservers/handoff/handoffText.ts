@@ -1,5 +1,5 @@
 import { asRecord, recordsIn, textOrNull } from '#/core/values/records';
-import { newestFirst, timeOf } from '#/core/values/times';
+import { newestFirst, parseTime } from '#/core/values/times';
 import { message, t } from '#/i18n/messages';
 
 /** A device's request to be signed in to a server by another device of the account. */
@@ -97,7 +97,7 @@ export function approvablePrompts(
 ): HandoffRequest[] {
   return requests.filter(
     ({ entryId, requestId, expiresAt }) =>
-      entryIds.includes(entryId) && !settled.has(requestId) && (timeOf(expiresAt) ?? 0) > now,
+      entryIds.includes(entryId) && !settled.has(requestId) && (parseTime(expiresAt) ?? 0) > now,
   );
 }
 

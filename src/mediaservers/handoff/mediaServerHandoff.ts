@@ -3,7 +3,7 @@ import { RequestFailure } from '#/core/requests/requestClient';
 import type { MediaServerSecret } from '#/core/servers/mediaServerSecrets';
 import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
 import { asRecord, textOrNull } from '#/core/values/records';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { nativeModules } from '#/platform/device/nativeModules';
 import type { handoffKeys } from '#/platform/transfers/handoffKeys';
 import type { MediaServerClient } from '../client/mediaServerClient';
@@ -65,7 +65,7 @@ function createMediaServerHandoff(api: ApiClient, keys: typeof handoffKeys | und
           ...(key ? { requesterPublicKey: key.publicKey } : { qcCode }),
         });
         const made = asRecord(data.data);
-        const [requestId, expiresAt] = [textOrNull(made.requestId), timeOf(made.expiresAt)];
+        const [requestId, expiresAt] = [textOrNull(made.requestId), parseTime(made.expiresAt)];
         if (!requestId || !expiresAt) throw new Error('handoff: no request');
         settled.add(requestId);
         return { requestId, expiresAt, keyId: key?.keyId };

@@ -9,7 +9,7 @@ import { createMemoryStore } from '#/platform/storage/store';
 import { createFakeBackend, deferred, type FakeResponse, offline } from '../../../tests/support/fakeBackend';
 import { DIRECT_PLAY_PROFILE } from '../client/deviceProfile';
 import { createMediaServerRegistry } from './mediaServerRegistry';
-import { createServerLinks, TooManyServers } from './serverLinks';
+import { createServerLinks, TooManyServersError } from './serverLinks';
 
 const ENTRY: MediaServerEntry = {
   id: 'e',
@@ -134,7 +134,7 @@ test('a sign-in to a server with two addresses does not wait for `learnAddresses
 test('no server is linked as the ninth one, or after the user has left the profile', async () => {
   const { links, state, leftOf } = await setUpLinks();
   state.settings.mediaServers = [...'12345678'].map((id) => ({ ...ENTRY, id }));
-  await expect(links.saveLink(ENTRY, secretOf('t'))).rejects.toThrow(TooManyServers);
+  await expect(links.saveLink(ENTRY, secretOf('t'))).rejects.toThrow(TooManyServersError);
   expect(await leftOf('e')).toEqual([null, []]);
   state.settings.mediaServers = [];
   state.onLearn = () => Object.assign(state, { profileId: 'other' });

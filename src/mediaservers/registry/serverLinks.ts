@@ -23,8 +23,8 @@ interface ServerLinkServices {
   learnAddresses(entry: MediaServerEntry): Promise<{ away: string | null }>;
 }
 
-export class TooManyServers extends Error {
-  override name = 'TooManyServers';
+export class TooManyServersError extends Error {
+  override name = 'TooManyServersError';
 }
 
 /**
@@ -53,8 +53,8 @@ export function createServerLinks({ registry, storage, settings, profileId, lear
     },
 
     /**
-     * Throws if the sign-in can't be stored, and `TooManyServers` above the limit. A new server's library rows start
-     * hidden.
+     * Throws if the sign-in can't be stored, and `TooManyServersError` above the limit. A new server's library rows
+     * start hidden.
      */
     async saveLink(given: MediaServerEntry, secret: MediaServerSecret): Promise<void> {
       const owner = profileId();
@@ -67,7 +67,7 @@ export function createServerLinks({ registry, storage, settings, profileId, lear
       const isNew = !find(given.id);
       if (isNew && entries().length >= MAX_MEDIA_SERVERS) {
         await forget(owner, given.id);
-        throw new TooManyServers();
+        throw new TooManyServersError();
       }
       const entry = away ? { ...given, awayAddress: away } : given;
       const list = isNew ? [...entries(), entry] : entries().map((other) => (other.id === entry.id ? entry : other));

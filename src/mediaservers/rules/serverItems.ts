@@ -1,5 +1,5 @@
 import { asRecord, type Fields, recordsIn } from '#/core/values/records';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 
@@ -162,7 +162,7 @@ export function serverResumeSeconds(
   const ms = ticksToMs(userData?.PlaybackPositionTicks);
   const playedAt = parseServerDate(userData?.LastPlayedDate);
   if (userData?.Played || ms <= 0 || Number.isNaN(playedAt)) return null;
-  return (timeOf(local?.watchedAt) ?? 0) >= playedAt ? null : Math.floor(ms / 1000);
+  return (parseTime(local?.watchedAt) ?? 0) >= playedAt ? null : Math.floor(ms / 1000);
 }
 
 /**
@@ -170,7 +170,7 @@ export function serverResumeSeconds(
  * continued it from another source or in the server's own player. 0 means the start.
  */
 export function newerPositionSeconds(userData: ServerUserData | undefined, local: HistoryItem | undefined): number {
-  const isServerNewer = parseServerDate(userData?.LastPlayedDate) > (timeOf(local?.watchedAt) ?? 0);
+  const isServerNewer = parseServerDate(userData?.LastPlayedDate) > (parseTime(local?.watchedAt) ?? 0);
   if (!local || isServerNewer) return ticksToMs(userData?.PlaybackPositionTicks) / 1000;
   return resumeSecondsFor(local) ?? 0;
 }

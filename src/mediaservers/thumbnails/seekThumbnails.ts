@@ -2,7 +2,7 @@ import { setBounded } from '#/core/caching';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { bifFrameAt, parseBif } from './bif';
-import { jpegAddress } from './jpegAddress';
+import { jpegDataUrl } from './jpegDataUrl';
 import { tileAt } from './trickplay';
 
 /** A whole image, or one tile of a sheet with `cols` by `sheetRows` tiles. */
@@ -31,7 +31,7 @@ async function fromSheets(client: MediaServerClient, played: Played, onSheet: ()
     const bytes = await client.fetchBytes(url).catch(() => null);
     loading.delete(sheet);
     if (!bytes) return;
-    setBounded(sheets, sheet, jpegAddress(bytes), MAX_SHEETS);
+    setBounded(sheets, sheet, jpegDataUrl(bytes), MAX_SHEETS);
     onSheet();
   }
 
@@ -52,7 +52,7 @@ async function fromBif(client: MediaServerClient, { itemId }: Played): Promise<T
   return (positionMs) => {
     const frame = bifFrameAt(frames, positionMs);
     if (!frame) return null;
-    const uri = pictures.get(frame.start) ?? jpegAddress(bytes.subarray(frame.start, frame.end));
+    const uri = pictures.get(frame.start) ?? jpegDataUrl(bytes.subarray(frame.start, frame.end));
     pictures.set(frame.start, uri);
     return { kind: 'frame', uri };
   };

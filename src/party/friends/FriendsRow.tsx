@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import type { SheetAction } from '#/ui/dialogs/KinzoActionSheet';
@@ -33,7 +33,7 @@ interface FriendsRowProps {
 }
 
 const dateOf = (time: string) =>
-  timeOf(time) === undefined ? '' : new Date(time).toLocaleDateString(formatLocale([]));
+  parseTime(time) === undefined ? '' : new Date(time).toLocaleDateString(formatLocale([]));
 
 export function FriendsRow({ row, friends, actions, showSheet }: FriendsRowProps) {
   const shared = useThemedStyles(partyStyles);

@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { durationLeft, durationLong } from '#/i18n/durations';
 import { t } from '#/i18n/messages';
 import type { FriendActivity, HostedParty } from '../partyProtocol';
@@ -26,7 +26,7 @@ export function friendProgress(progressSeconds = Number.NaN, durationSeconds = N
 }
 
 export function lastActiveLabel(lastActiveAt: string | null | undefined, now = Date.now()): string {
-  const minutes = Math.floor((now - (timeOf(lastActiveAt) ?? Number.NEGATIVE_INFINITY)) / 60_000);
+  const minutes = Math.floor((now - (parseTime(lastActiveAt) ?? Number.NEGATIVE_INFINITY)) / 60_000);
   const hours = Math.floor(minutes / 60);
   const days = Math.floor(hours / 24);
   if (minutes < 2) return t('Active just now');

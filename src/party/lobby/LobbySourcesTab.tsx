@@ -28,7 +28,7 @@ import { WarningBanner } from '../controls/WarningBanner';
 import type { PartyMedia } from '../partyProtocol';
 import { useWatchParty } from '../WatchPartyProvider';
 import { hostCardEyebrow, lobbyCurrentPill, sourceMatchLine } from '../watchPartySetup';
-import { LOBBY_SOURCES_PAGE, shownCandidates, sourceUse, torrentUse } from './lobbyCandidates';
+import { LOBBY_SOURCES_PAGE, shownCandidates, sourcePlayability, torrentPlayability } from './lobbyCandidates';
 import type { LobbyProbeState } from './lobbySelection';
 import type { LobbySources } from './lobbySourcesStore';
 
@@ -173,7 +173,10 @@ interface LobbySourceRowProps {
 function LobbySourceRowView({ id, stream, matched, hostMatchable, probe, onPick }: LobbySourceRowProps) {
   const shared = useThemedStyles(partyStyles);
   const badgeRuleset = useSettings(({ settings }) => settings.badgeRuleset);
-  const isPlayable = useStoreWhileVisible(p2pService.store, (p2p) => sourceUse(stream, torrentUse(p2p)) !== 'none');
+  const isPlayable = useStoreWhileVisible(
+    p2pService.store,
+    (p2p) => sourcePlayability(stream, torrentPlayability(p2p)) !== 'none',
+  );
   const matchLine = sourceMatchLine(matched, hostMatchable);
   const pill = lobbyCurrentPill(probe ?? 'idle');
   return (

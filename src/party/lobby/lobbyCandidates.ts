@@ -14,18 +14,18 @@ export interface LobbyCandidate extends PartyCandidate {
   stream: AddonStream;
   url: string;
   infoHash: string | null;
-  use: SourceUse;
+  use: Playability;
 }
 
 /** Whether this device can play a source. "asks": only after the user has agreed to P2P sharing. */
-export type SourceUse = 'plays' | 'asks' | 'none';
+export type Playability = 'plays' | 'asks' | 'none';
 
-export const torrentUse = (p2p: P2pState): SourceUse => {
+export const torrentPlayability = (p2p: P2pState): Playability => {
   if (canPlayP2p(p2p)) return 'plays';
   return offersP2p(p2p) ? 'asks' : 'none';
 };
 
-export function sourceUse(stream: AddonStream, torrents: SourceUse): SourceUse {
+export function sourcePlayability(stream: AddonStream, torrents: Playability): Playability {
   const kind = classifyStreamSource(stream);
   if (kind === 'http') return 'plays';
   return kind === 'magnet' ? torrents : 'none';
@@ -36,7 +36,7 @@ export function buildLobbyCandidates(
   results: readonly AddonStream[],
   matchKey: string | null,
   hostToken: string | null,
-  torrents: SourceUse,
+  torrents: Playability,
 ): LobbyCandidate[] {
   const byUrl = new Map<string, LobbyCandidate>();
   for (const [place, stream] of results.entries()) {
@@ -51,7 +51,7 @@ export function buildLobbyCandidates(
       infoHash,
       matched,
       rank: rankFieldsForStream(stream),
-      use: sourceUse(stream, torrents),
+      use: sourcePlayability(stream, torrents),
     });
   }
   return [...byUrl.values()].sort((a, b) => compareWatchPartyCandidates(a, b));

@@ -1,7 +1,7 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import type { AddonFailure } from '#/sources/search/scanRules';
 import { type MatchReportResult, matchReport } from '../timing/partyTiming';
-import { buildLobbyCandidates, type LobbyCandidate, type SourceUse } from './lobbyCandidates';
+import { buildLobbyCandidates, type LobbyCandidate, type Playability } from './lobbyCandidates';
 
 export type ProbeVerdict = 'ready' | 'unavailable';
 export type LobbyProbeState = 'idle' | 'probing' | ProbeVerdict;
@@ -10,7 +10,7 @@ export interface RoomInfo {
   isHost: boolean;
   matchKey: string | null;
   hostToken: string | null;
-  torrents: SourceUse;
+  torrents: Playability;
 }
 
 interface LobbySelection {

@@ -8,7 +8,7 @@ import { buildSourceTags } from '#/sources/partySource';
 import { getParsedStreamInfo } from '#/sources/ranking/parsedStreamInfo';
 import type { WatchPartyState } from '../partyState';
 import { watchPartyService } from '../watchPartyService';
-import { torrentUse } from './lobbyCandidates';
+import { torrentPlayability } from './lobbyCandidates';
 import { type LobbyQuery, startLobbySearch } from './lobbySearch';
 import { type LobbyEffect, type LobbyEvent, newSearch, type RoomInfo, reduceLobby } from './lobbySelection';
 import { probeStreamUrl } from './probeStreamUrl';
@@ -17,7 +17,7 @@ const roomInfo = ({ isHost, matchKey, hostSource }: WatchPartyState): RoomInfo =
   isHost,
   matchKey,
   hostToken: hostSource?.matchToken ?? null,
-  torrents: torrentUse(p2pService.store.getState()),
+  torrents: torrentPlayability(p2pService.store.getState()),
 });
 
 const report = (code: 'no_streams' | 'resolve_failed') =>
@@ -99,7 +99,9 @@ export function createLobbySources(
         party.subscribe((now, before) => {
           if (now.hostSource !== before.hostSource || now.matchKey !== before.matchKey) noteRoom();
         }),
-        p2pService.store.subscribe((now, before) => torrentUse(now) !== torrentUse(before) && noteRoom()),
+        p2pService.store.subscribe(
+          (now, before) => torrentPlayability(now) !== torrentPlayability(before) && noteRoom(),
+        ),
       ];
       search =
         query &&

@@ -11,7 +11,7 @@ export interface RecentParty {
   ended: boolean;
 }
 
-export const isSameRoom = (a: string, b: string): boolean => a.trim().toUpperCase() === b.trim().toUpperCase();
+export const isSameRoomCode = (a: string, b: string): boolean => a.trim().toUpperCase() === b.trim().toUpperCase();
 
 /** A film counts as over this long before its end, since hosts leave early and the last position may be 2 s old. */
 const FILM_OVER_SEC = 5;
@@ -22,7 +22,7 @@ export const isFilmOver = (position: number, durationSec: number | null | undefi
 export function isRoomClosedForUs(info: { closedCode: unknown; currentCode: string | null; inParty: boolean }) {
   const { closedCode, currentCode, inParty } = info;
   if (!inParty || !currentCode) return false;
-  return typeof closedCode !== 'string' || !closedCode.trim() || isSameRoom(closedCode, currentCode);
+  return typeof closedCode !== 'string' || !closedCode.trim() || isSameRoomCode(closedCode, currentCode);
 }
 
 export function recentPartyAfterExit(exit: {

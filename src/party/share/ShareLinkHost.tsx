@@ -23,7 +23,7 @@ export function ShareLinkHost() {
     if (isLoading || !route) return;
     let isCurrent = true;
     loadRouting().then(
-      ({ followLinks }) => isCurrent && followLinks({ route, userId, isGuest, roomCode, showDialog }),
+      ({ openPendingLink }) => isCurrent && openPendingLink({ route, userId, isGuest, roomCode, showDialog }),
       // The link stays pending, and the next change of screen retries.
       () => {},
     );

@@ -81,7 +81,7 @@ async function offerCopiedLink({ userId, roomCode, showDialog }: Moment): Promis
 }
 
 /** Opens the pending link once the user has signed in and chosen a profile. A guest is asked once to sign in. */
-export function followLinks(moment: Moment): void {
+export function openPendingLink(moment: Moment): void {
   const { route, userId, isGuest } = moment;
   if (isGuest) {
     if (pending && !hasAskedGuest) askGuestToSignIn(pending, moment);

@@ -39,7 +39,11 @@ export const withMessage = (messages: PartyChatMessage[], message: PartyChatMess
   [...messages, message].slice(-MAX_CHAT_MESSAGES);
 
 /** Replaces the local copy of an own message with the backend's. */
-export function withArrival(messages: PartyChatMessage[], arrival: PartyChatMessage, myUserId: string | undefined) {
+export function withServerMessage(
+  messages: PartyChatMessage[],
+  arrival: PartyChatMessage,
+  myUserId: string | undefined,
+) {
   const isOwn = arrival.kind === 'chat' && arrival.userId === myUserId;
   const echo = messages.findIndex(({ id, text }) => isOwn && id.startsWith(LOCAL_ID_PREFIX) && text === arrival.text);
   return echo < 0 ? withMessage(messages, arrival) : messages.with(echo, arrival);

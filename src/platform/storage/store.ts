@@ -2,9 +2,9 @@ import { enterBackground } from '#/platform/device/appState';
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
 import { showSystemToast } from '#/platform/toast';
 import { isDiskFull, retryDelay, untilAllSaved } from './fullDisk';
-import { becomeOnlyPage, showNotice } from './otherTab';
 import { persistChanges } from './persistChanges';
 import { openStoreDatabase, type StoreDatabase, type StoredValue } from './storeDatabase';
+import { acquireTabLock, showNotice } from './tabLock';
 
 /**
  * Key-value store for strings and booleans, with synchronous reads and writes in memory. `openStore` makes it
@@ -60,7 +60,7 @@ export const keyValueStore: KeyValueStore = createMemoryStore(values);
 export async function openStore(): Promise<void> {
   let saving: ReturnType<typeof persistChanges> | undefined;
   try {
-    await becomeOnlyPage(async () => {
+    await acquireTabLock(async () => {
       await untilAllSaved();
       enterBackground();
     });

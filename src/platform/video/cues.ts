@@ -1,4 +1,4 @@
-import { clockSeconds } from '../../../device/films/wire';
+import { parseClockTime } from '../../../device/films/wire';
 import type { VideoEvents } from './videoView';
 
 interface Cue {
@@ -23,8 +23,8 @@ export function readEvent(line: string, keepAss: boolean): Cue | null {
     .replace(/\\h/g, ' ')
     .trim();
   return {
-    start: clockSeconds(start),
-    end: clockSeconds(end),
+    start: parseClockTime(start),
+    end: parseClockTime(end),
     text,
     atTop: /\{[^}]*\\an[789]/.test(styled),
     ...(keepAss ? { ass: line } : {}),

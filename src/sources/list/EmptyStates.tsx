@@ -5,7 +5,7 @@ import { addonService } from '#/addons/addonService';
 import { NO_STREAM_SOURCE_EVENT, noStreamSourceContext } from '#/addons/streams/streamAvailability';
 import { reportError } from '#/core/reports/telemetry';
 import { useAuthStore } from '#/core/session/AuthProvider';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { serverOfflineBody, serverSignedOutBody, statusLabel } from '#/mediaservers/rules/serverTexts';
 import type { LinkedServer } from '#/mediaservers/useMediaServers';
@@ -106,7 +106,7 @@ export function NoStreamSourceState({ compact }: { compact?: boolean }) {
   const report = useEffectEvent(() => {
     const { activeAddons, listSource: list } = addons.getState();
     const { user, isGuest: guest, isLoading } = auth.getState();
-    const listAgeS = (Date.now() - (timeOf(addonService.getListUpdatedAt()) ?? Number.NaN)) / 1000;
+    const listAgeS = (Date.now() - (parseTime(addonService.getListUpdatedAt()) ?? Number.NaN)) / 1000;
     const info = { signedIn: user !== null, list, guest, authReady: !isLoading, listAgeS };
     reportNoStreamSource(noStreamSourceContext(activeAddons, info));
   });

@@ -5,7 +5,7 @@ import { attemptBreadcrumbs, sessionBreadcrumbs } from '#/core/reports/breadcrum
 import type { BackendOnline } from '#/core/requests/backendOnline';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { omitNullish } from '#/core/values/records';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
@@ -88,7 +88,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
   const { scan, p2p, settings, party, navigation } = dependencies;
   const openings = createLatestRun();
   const rowTime = (params: StreamsRouteParams) =>
-    timeOf(dependencies.historyRow(titleIdentity(params))?.watchedAt) ?? Date.now();
+    parseTime(dependencies.historyRow(titleIdentity(params))?.watchedAt) ?? Date.now();
   /** `watchedAt` of the title's history row when the parameters were set, by the clock of the device that wrote it. */
   let watchedBefore = rowTime(firstParams);
   let hasPlayed = false;
@@ -187,7 +187,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
    * beginning stays one, even if progress arrives late from another device.
    */
   function withNewestPosition(params: StreamsRouteParams, historyRow: HistoryItem | undefined): StreamsRouteParams {
-    const hasWatchedOn = (timeOf(historyRow?.watchedAt) ?? 0) > watchedBefore;
+    const hasWatchedOn = (parseTime(historyRow?.watchedAt) ?? 0) > watchedBefore;
     const isFromStart = !params.resumeTime && !hasPlayed;
     if (!historyRow || !hasWatchedOn || isFromStart) return params;
     return { ...params, ...trackParams(historyRow), resumeTime: resumeSecondsFor(historyRow) };

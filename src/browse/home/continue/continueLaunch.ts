@@ -1,4 +1,4 @@
-import { numberOf } from '#/core/values/numbers';
+import { parseNumber } from '#/core/values/numbers';
 import { omitNullish } from '#/core/values/records';
 import type { DownloadsState } from '#/downloads/downloadsState';
 import { downloadKey } from '#/downloads/downloadTypes';
@@ -42,7 +42,7 @@ function sourcesLaunch(entry: ContinueWatchingItem, hasStream: boolean): Sources
   const { isNextUp, torrentTitle, currentTime, progress } = entry;
   if (isReleaseKnown(entry)) return isNextUp ? { kind: 'best', previousRelease: torrentTitle } : { kind: 'resume' };
   if (hasStream) return { kind: 'resume' };
-  const isBegun = !isNextUp && ((numberOf(currentTime) ?? 0) > 0 || (numberOf(progress) ?? 0) > 0);
+  const isBegun = !isNextUp && ((parseNumber(currentTime) ?? 0) > 0 || (parseNumber(progress) ?? 0) > 0);
   return isBegun ? { kind: 'best' } : undefined;
 }
 

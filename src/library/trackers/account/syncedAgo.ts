@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
-import { timeOf } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 
 /** "5m ago" */
 export function formatRelativeTime(time: string | null | undefined, now = Date.now()): string {
-  const at = timeOf(time);
+  const at = parseTime(time);
   if (at === undefined) return '';
   const minutes = Math.max(0, Math.floor((now - at) / 60_000));
   const hours = Math.floor(minutes / 60);

@@ -7,7 +7,7 @@ import { dedupeContinueWatching } from '#/library/continue/continueWatchingList'
 import type { MediaServerClient } from '../../client/mediaServerClient';
 import { continueItemOf, type ServerContinueEntry } from '../../home/serverContinue';
 import { type ServerItem, serverArtChain } from '../../rules/serverItems';
-import { jpegAddress } from '../../thumbnails/jpegAddress';
+import { jpegDataUrl } from '../../thumbnails/jpegDataUrl';
 import { unmatchedId } from './shownItems';
 
 const THUMBNAIL_WIDTH = 480;
@@ -15,7 +15,7 @@ const THUMBNAIL_WIDTH = 480;
 async function thumbnailOf(client: MediaServerClient, item: ServerItem): Promise<string | undefined> {
   for (const art of serverArtChain(item)) {
     const bytes = await client.fetchBytes(client.artUrl(art, THUMBNAIL_WIDTH)).catch(() => null);
-    if (bytes) return bytes.length > 0 ? jpegAddress(bytes) : undefined;
+    if (bytes) return bytes.length > 0 ? jpegDataUrl(bytes) : undefined;
   }
   return undefined;
 }

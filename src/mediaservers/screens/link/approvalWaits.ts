@@ -29,7 +29,7 @@ interface Waiting {
 const QUICK_CONNECT = { everyMs: 3000, forMs: 300_000 };
 const HANDOFF = { everyMs: 2000, graceMs: 2000 };
 
-export const httpOf = (error: unknown): number | null => (error instanceof MediaServerError ? error.http : null);
+export const httpStatusOf = (error: unknown): number | null => (error instanceof MediaServerError ? error.http : null);
 
 /**
  * Returns null if the code has expired or the attempt was cancelled. Keeps polling while the server is offline or
@@ -41,7 +41,7 @@ export async function waitForQuickConnect(secret: string, { client, clock, isCur
     await wait(clock, QUICK_CONNECT.everyMs);
     if (!isCurrent()) break;
     const isApproved = await client.quickConnectApproved(secret).catch((error) => {
-      if (httpOf(error) !== null && httpOf(error) !== 503) throw error;
+      if (httpStatusOf(error) !== null && httpStatusOf(error) !== 503) throw error;
       return false;
     });
     if (isApproved && isCurrent()) return client.authenticateWithQuickConnect(secret);

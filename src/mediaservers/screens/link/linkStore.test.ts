@@ -4,7 +4,7 @@ import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { MediaServerError } from '../../client/mediaServerError';
 import { readHandoffRequest } from '../../handoff/handoffText';
 import { HandoffRouteMissing } from '../../handoff/mediaServerHandoff';
-import { TooManyServers } from '../../registry/serverLinks';
+import { TooManyServersError } from '../../registry/serverLinks';
 import { createLinkStore, type LinkServices } from './linkStore';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -108,7 +108,9 @@ test.each([
 });
 
 test('a ninth server is refused with a message', async () => {
-  const { link, reach, state, onLinked } = setUp(undefined, { saveLink: () => Promise.reject(new TooManyServers()) });
+  const { link, reach, state, onLinked } = setUp(undefined, {
+    saveLink: () => Promise.reject(new TooManyServersError()),
+  });
   await link.signInByPassword(await reach(), 'ada', 'x');
   expect(state().error).toContain('8 servers');
   expect(onLinked).not.toHaveBeenCalled();

@@ -6,11 +6,17 @@ import { t } from '#/i18n/messages';
 import { MediaServerError, statusOf } from '../../client/mediaServerError';
 import type { MediaServerAuth, ServerPublicUser } from '../../client/serverSession';
 import { HandoffRouteMissing, type OwnHandoff } from '../../handoff/mediaServerHandoff';
-import { TooManyServers } from '../../registry/serverLinks';
+import { TooManyServersError } from '../../registry/serverLinks';
 import { addressParts, classifyHost } from '../../rules/serverAddresses';
 import { findLinkedEntry } from '../../rules/serverStatus';
 import { MS_TEXT, quickConnectProblem } from '../../rules/serverTexts';
-import { type HandoffRequester, httpOf, type SignInClient, waitForHandoff, waitForQuickConnect } from './approvalWaits';
+import {
+  type HandoffRequester,
+  httpStatusOf,
+  type SignInClient,
+  waitForHandoff,
+  waitForQuickConnect,
+} from './approvalWaits';
 import { type AddressServices, checkAddress, type FoundServer } from './checkAddress';
 
 export interface SignInOffer extends FoundServer {
@@ -134,7 +140,7 @@ export function createLinkStore(
     try {
       await services.saveLink({ ...linked, id, type: flavor, ...where, ...who }, { token, userId, deviceId });
     } catch (error) {
-      if (error instanceof TooManyServers)
+      if (error instanceof TooManyServersError)
         return t('A profile can have {count} servers. Unlink one to connect another.', { count: MAX_MEDIA_SERVERS });
       throw error;
     }
@@ -166,7 +172,7 @@ export function createLinkStore(
         return MS_TEXT.quickConnectExpired;
       } catch (error) {
         report('signin', error, step === 'initiate' ? 'step=quick_connect_start' : 'step=quick_connect');
-        return quickConnectProblem(step, httpOf(error));
+        return quickConnectProblem(step, httpStatusOf(error));
       }
     });
 

@@ -17,7 +17,7 @@ import { mediaServerHandoff } from '../../handoff/mediaServerHandoff';
 import { signInOtherDevice } from '../../handoff/signInOtherDevice';
 import { MS_TEXT, quickConnectProblem } from '../../rules/serverTexts';
 import { useMediaServers } from '../../useMediaServers';
-import { httpOf } from '../link/approvalWaits';
+import { httpStatusOf } from '../link/approvalWaits';
 
 function RequestCard({
   request,
@@ -107,7 +107,7 @@ async function approvalProblem(client: MediaServerClient | null, code: string): 
     return (await client.quickConnectAuthorize(code)) ? null : MS_TEXT.approveUnknown;
   } catch (error) {
     reportMediaServerFailure('handoff', error, 'step=approve_code');
-    const http = httpOf(error);
+    const http = httpStatusOf(error);
     if (http === 403 && !(await client.quickConnectEnabled())) return MS_TEXT.quickConnectOff;
     return quickConnectProblem('authorize', http);
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createAdmission } from './admission';
+import { createOriginCheck } from './originCheck';
 
 const PUBLIC = 'https://kinzo.example';
 
@@ -13,5 +13,5 @@ test.each([
   [PUBLIC, 'kinzo.example', 'https://other.example', false],
   [PUBLIC, 'kinzo.example.other.example', undefined, false],
 ])('public address %s, host %s, page %s: %s', (publicUrl, host, origin, isTaken) => {
-  expect(createAdmission(publicUrl)({ host, origin })).toBe(isTaken);
+  expect(createOriginCheck(publicUrl)({ host, origin })).toBe(isTaken);
 });

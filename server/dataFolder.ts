@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 
 /** Returns the user's data folder. If missing, it is created, with access for the user only. */
-export function openHome(): string {
+export function openDataFolder(): string {
   // Called only if needed, since `homedir` throws for service users without a home folder.
   const dataHome = () => process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
   const home = process.env.KINZO_HOME || join(dataHome(), 'kinzo');

@@ -1,6 +1,6 @@
 import { isFromThisComputer } from '../../server/thisComputer';
 
-export type Admission = typeof isFromThisComputer;
+export type OriginCheck = typeof isFromThisComputer;
 
 /** Makes untrusted text safe for a line on the console. */
 const quoted = (text: string | undefined) => JSON.stringify(text?.slice(0, 100));
@@ -12,7 +12,7 @@ const quoted = (text: string | undefined) => JSON.stringify(text?.slice(0, 100))
  *
  * The first rejection of each kind is logged, to help with setting up a proxy.
  */
-export function createAdmission(publicUrl: string | undefined): Admission {
+export function createOriginCheck(publicUrl: string | undefined): OriginCheck {
   const own = publicUrl ? new URL(publicUrl) : undefined;
   const sent = new Set<string>();
   const refuse = (kind: string, reason: string) => {

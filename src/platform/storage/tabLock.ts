@@ -77,7 +77,7 @@ async function untilWantedHere(): Promise<void> {
  * `finish`, stops, and offers a button that takes the app back. The running tab holds a lock, which the browser
  * releases only when that page is gone with all its writes. So two pages never write at the same time.
  */
-export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void> {
+export async function acquireTabLock(finish: () => Promise<void>): Promise<void> {
   await untilWantedHere();
   const others = new BroadcastChannel(LOCK);
   const emit = (message: Message) => others.postMessage(message);

@@ -18,7 +18,7 @@ const ageOf = ({ at }: Entry<unknown>): number => (Date.now() - at) / 1000;
  *
  * Above `capacity`, the oldest entry is dropped.
  */
-export function createHintedCache<Value>(capacity = Number.POSITIVE_INFINITY) {
+export function createAddonCache<Value>(capacity = Number.POSITIVE_INFINITY) {
   let entries = new Map<string, Entry<Value>>();
   let share = createSingleFlight<Loaded<Value>>();
 
