@@ -139,7 +139,7 @@ export function createBackend({
   );
   app.use(compressText);
   app.use(async (context, next) => {
-    // Devices request changes since this time, so it must not be later than any change that the response lacks.
+    // The app uses this date for the seasonal theme if the device's clock is more than a day off.
     context.header('Date', new Date(clock.now()).toUTCString());
     // Shows the app that the response comes from the backend itself, not from a proxy.
     context.header('x-dns-prefetch-control', 'off');

@@ -63,9 +63,9 @@ async function run(port: number): Promise<string> {
   return address;
 }
 
-/** How long another process may take to save its data and release the accounts. */
+/** How long another process may take to save its data and release the lock on the accounts. */
 const TIMEOUT_MS = 20_000;
-/** Wait after releasing the accounts, so that the process that requested them gets them first. */
+/** Wait after releasing the lock on the accounts, so that the process that asked for it can take it first. */
 const HEAD_START_MS = 2000;
 
 /** A backend with a public URL takes the accounts over from any other Kinzo on this computer. */

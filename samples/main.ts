@@ -45,6 +45,6 @@ if (!isTest) {
       if (film) await inAdvance.film(film, 'mp4');
     }
   } catch {
-    // A request for the film reports the error.
+    // Ignored: a request for the film will report the error.
   }
 }

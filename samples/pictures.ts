@@ -7,7 +7,7 @@ export const PICTURES = fileURLToPath(new URL('./pictures/', import.meta.url));
 const TITLE = /tt\d{7}/;
 
 async function send(context: Context, file: string) {
-  // Parts of the name come from the URL.
+  // Prevents access to other folders, since parts of the name come from the URL.
   if (file.includes('..')) return context.notFound();
   const bytes = await readFile(PICTURES + file).catch(() => null);
   if (!bytes) return context.notFound();

@@ -29,8 +29,8 @@ const began = performance.now();
 await buildPage(dist);
 const buildMs = performance.now() - began;
 const kinzo = await startServices({ anyPort: true, env: { KINZO_DIST: dist, KINZO_HOME: home, KINZO_TEST: '1' } });
-// While a debugger is attached, Chromium parses each script a second time for its source positions. Users don't have
-// that delay.
+// While a debugger is attached, Chromium parses each script a second time for its source positions. This flag avoids
+// that delay, which users don't have.
 const EAGER_SOURCE_POSITIONS = '--js-flags=--no-enable-lazy-source-positions';
 const browser = await chromium.launch({
   executablePath: findProgram('chromium'),

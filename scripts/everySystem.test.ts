@@ -30,8 +30,8 @@ test('the start finds its chunks when the current path differs from the real one
     const bundle = Object.fromEntries(files.map((path) => [path, chunk(path)]));
     const links = preloadStart().transformIndexHtml.handler('', { bundle, filename: 'index.html' });
     console.log(links.map(({ attrs }) => attrs.href).join(' '));`;
-  // Node resolves symbolic links, but not the case of a path. With these flags it does neither, so that the link
-  // simulates a path in another case.
+  // The symbolic link simulates a path in another case. Node never corrects the case of a path, and with these flags it
+  // doesn't resolve the link either.
   const flags = ['--preserve-symlinks', '--preserve-symlinks-main', '--import', 'tsx', '--input-type=module'];
   const said = execFileSync(process.execPath, [...flags, '-e', program], { cwd: root, encoding: 'utf8' });
   expect(said.split(' ')).toContain('/app/libraries.ts');

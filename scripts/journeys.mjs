@@ -24,8 +24,8 @@ const runner = spawn(process.execPath, [playwright, 'test', ...process.argv.slic
   cwd: root,
   env: { ...process.env, KINZO_DIST: dist, CHROMIUM: findProgram('chromium') },
   stdio: 'inherit',
-  // Playwright only stops the tests' processes on SIGINT. In its own process group, it gets no signals from the
-  // terminal, and `end` sends it a SIGINT for each of them. On Windows, it gets Ctrl-C directly.
+  // Playwright only stops the tests' processes on SIGINT. A separate process group shields it from the terminal's
+  // signals, and `end` sends SIGINT instead of them. On Windows, Playwright gets Ctrl-C directly.
   detached: !isWindows,
 });
 end = () => isWindows || runner.kill('SIGINT');

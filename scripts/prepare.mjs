@@ -37,8 +37,8 @@ export function checkStart() {
 }
 
 /**
- * Exits when npm does. Stopping npm only ends the shell that it started, so the old version would continue to run after
- * an upgrade.
+ * Ends this process when npm is stopped. Otherwise, npm would only end the shell that it started, and Kinzo would
+ * continue to run.
  */
 export function endWithNpm() {
   const shell = process.ppid;

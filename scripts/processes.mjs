@@ -74,12 +74,12 @@ export function startProcess(name, { env = {}, flags = [], log = () => {} } = {}
       if (isWindows) child.kill();
       else process.kill(-child.pid, 'SIGKILL');
     } catch {
-      // The whole process group has ended.
+      // Ignored: the whole process group has already ended.
     }
   };
   // Avoids an unhandled rejection if `ready` isn't awaited, because another process failed first.
   ready.catch(() => {});
-  // Kills child processes that it has left running.
+  // When the process ends, kills child processes that it has left running.
   child.once('exit', kill);
   return {
     name,

@@ -28,7 +28,7 @@ test('a program that would continue for minutes ends with its parent', async () 
   });
   await once(starter.stdout, 'data');
   starter.kill('SIGTERM');
-  // The output closes when the last process that writes to it has ended.
+  // Waits for both processes: the output closes when the last one that writes to it has ended.
   await once(starter, 'close');
 });
 

@@ -39,7 +39,7 @@ export async function acquireLock(folder: string, what: string): Promise<LockOwn
     try {
       return await acquireAt(path);
     } catch {
-      // Not every file system supports sockets.
+      // Uses a path elsewhere, since not every file system supports sockets.
     }
   }
   return acquireAt(pathElsewhere(folder, what));

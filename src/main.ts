@@ -1,4 +1,4 @@
-// Takes the link out of the address before anything lays history entries over it.
+// Imported first: takes a shared link out of the page's URL, before other modules push history entries.
 import './platform/launchLink';
 import { openStore } from './platform/storage/store';
 

@@ -61,7 +61,7 @@ export function passwordSite({ clock, accounts, emailCodes, sessions, emptyAccou
   async function change({ id, email }: Account, password: string, from: string): Promise<void> {
     await accounts.setPassword(id, password, from);
     sessions.endAll(id);
-    // Nobody ever confirmed the address, so the data in the account may be a stranger's.
+    // If the address was never confirmed, the data in the account may be a stranger's, and is deleted.
     if (!accounts.get(id).emailVerified) {
       emptyAccount(id);
       emailCodes.send(id, email);

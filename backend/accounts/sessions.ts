@@ -15,7 +15,7 @@ interface Session {
   /** Number of refreshes. Access tokens contain it as `gen`. */
   generation: number;
   refreshedAt: number;
-  /** When an unused session expires. Never moved back, since the backend's clock may be behind for a while. */
+  /** When an unused session expires. Never becomes earlier, since the backend's clock may be behind for a while. */
   goodUntil?: number;
 }
 
@@ -46,9 +46,9 @@ export type Sessions = ReturnType<typeof createSessions>;
 
 /**
  * Each signed-in device has a session with a short-lived signed access token and a refresh token that works once.
- * Reusing a refresh token ends the session, since the token may be stolen. There are two exceptions, in which the
- * response has the same new token again: until the device uses the new token, since it may have missed the first
- * response, and within a minute, since a second window of the same browser may still use the old token.
+ * Reusing a refresh token ends the session, since the token may be stolen. In two cases, the device gets the same new
+ * token again instead: if it hasn't used the new token yet, since it may have missed the first response, and within a
+ * minute, since another window of the same browser may still use the old token.
  */
 export function createSessions(
   store: Store,

@@ -12,7 +12,7 @@ const OF_ONE_ACCOUNT = 128 * MEGABYTE;
 const OF_ALL_UNCONFIRMED = 32 * MEGABYTE;
 /** Extra space for deletions, which store a little data too, and must work in a full account. */
 const FOR_REMOVALS = 32 * MEGABYTE;
-/** Extra space for small writes, since replacing a long text with a short one frees space. */
+/** Extra space for small writes, so that a long text in a full account can still be replaced with a short one. */
 const FOR_SMALL_CHANGES = 16 * MEGABYTE;
 
 export type StorageQuota = ReturnType<typeof createStorageQuota>;
@@ -53,7 +53,7 @@ export function createStorageQuota(store: Store, accounts: Accounts, profiles: P
             const most = OF_ONE_ACCOUNT + (forRemovals || (isSmall ? FOR_SMALL_CHANGES : 0));
             if (sizeOf(accountId) > most) throw httpError(507, 'thisAccountIsFullRemoveSomething');
             if (!accounts.get(accountId).emailVerified) {
-              // Bodies are read into memory, so many large requests that never end would fill it.
+              // Rejects large bodies. They are read into memory, so many of them that never end would fill it.
               if (!isSmall) throw httpError(413, 'requestBodyTooLarge');
               if (sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + forRemovals)
                 throw httpError(507, 'theServerCouldNotSaveThis');

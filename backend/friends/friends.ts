@@ -96,7 +96,7 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
 
     onChange: (listener: (change: FriendsChange) => void) => void listeners.add(listener),
     presenceOf: (friendId: string, viewerId: string) => presenceOf(friendId, viewerId),
-    /** Sets the source of `presenceOf`, since the sockets of watch parties know who is online. */
+    /** Sets the function behind `presenceOf`. The watch parties provide it, since their sockets show who is online. */
     takePresenceFrom(source: typeof presenceOf) {
       presenceOf = source;
     },

@@ -15,8 +15,8 @@ export const isDeeperThan = (levels: number, value: unknown): boolean =>
 const unreadable = (error: string) => new HttpError(400, { success: false, error });
 
 /**
- * Returns the value as the schema types it. If the failed check's message is the key of an error, as in
- * `v.string('invalidImdbId')`, throws 400 with its text, otherwise 422 with the field's name.
+ * Returns the value with the schema's type, or throws. If the failed check's message is the key of an error, as in
+ * `v.string('invalidImdbId')`, the status is 400 with that key's text. Otherwise it is 422 with the field's name.
  */
 export function checked<Schema extends v.GenericSchema>(schema: Schema, value: unknown): v.InferOutput<Schema> {
   const result = v.safeParse(schema, value, { abortEarly: true });
@@ -61,7 +61,7 @@ export async function readBody<Schema extends v.GenericSchema>(
   try {
     body = JSON.parse(text.trim() || '{}');
   } catch {
-    // Rejected below, like everything that isn't an object.
+    // Invalid JSON is rejected below, like everything that isn't an object.
   }
   if (typeof body !== 'object' || body === null || Array.isArray(body)) {
     throw unreadable('The body must be a JSON object');

@@ -102,7 +102,7 @@ export function insightsReport(input: ReportInput) {
     return { date, seconds: byDay.get(date) ?? 0 };
   });
 
-  // A streak continues until the end of a day without any viewing.
+  // If nothing was watched today, the streak is counted up to yesterday, since the day isn't over yet.
   const streakEnd = byDay.has(today) ? today : addDays(today, -1);
   let currentStreakDays = 0;
   while (byDay.has(addDays(streakEnd, -currentStreakDays))) currentStreakDays += 1;

@@ -15,7 +15,7 @@ export interface Viewing {
   season: number | null;
   episode: number | null;
   platform: string;
-  /** Stored separately, since their day and hour depend on the viewer's time zone. */
+  /** Stored one by one, since the report groups them by day and hour in the viewer's time zone. */
   checkpoints: Checkpoint[];
 }
 

@@ -25,7 +25,7 @@ interface SignInRequest {
   wish: v.InferOutput<typeof CreateBody>;
   status: 'pending' | 'approved' | 'denied' | 'cancelled';
   createdAt: number;
-  /** The approving device's sign-in to the server, encrypted for the requesting device. */
+  /** For Emby: the approving device's credentials for the server, encrypted for the requesting device. */
   sealed?: v.InferOutput<typeof SealedBody> | undefined;
 }
 

@@ -156,8 +156,8 @@ export function createParties(clock: TimerClock, people: People) {
       const seat = seatOf(from.userId);
       if (!seat) return;
       const { room, member } = seat;
-      // Until the device has rejoined, the seat has its old connection, which may look open after a switch from Wi-Fi
-      // to mobile data.
+      // Ignores events that arrive before the device has rejoined, unless `late`. Until then, the seat has the device's
+      // old connection, which may look open after a switch from Wi-Fi to mobile data.
       if (member.connection !== from && !(late && member.sessionId === from.sessionId)) return;
       const isOpen = who === 'member' || (who === 'controller' && room.settings.pauseMode === 'everyone');
       if (isOpen || member.isHost) run(seat, message);
@@ -246,7 +246,7 @@ export function createParties(clock: TimerClock, people: People) {
       if (hosted.has(userId)) presence.friendsOf(userId)('friend:list_changed');
     },
 
-    /** A user hosts one room at a time. */
+    /** Creates a room. Closes the one that the user already hosts, if any. */
     open({ accountId: userId, sessionId, profileId }: Omit<Caller, 'deviceId'>, wanted: NewRoom): CreatedRoom {
       limits.rooms.take(userId);
       if (isElsewhere({ userId, sessionId }) && !wanted.takesSeat)
@@ -289,7 +289,8 @@ export function createParties(clock: TimerClock, people: People) {
     separate(by: string, blocked: string): void {
       const left = seatOf(by)?.room;
       if (left?.hostId === blocked) {
-        // The user left by blocking the host, and wasn't removed. `friend:party_ended` withdraws the offer to rejoin.
+        // Blocking the host counts as leaving the party, not as being removed from it. `friend:party_ended` withdraws
+        // the app's offer to rejoin.
         leaveSeat(by, undefined, 'youAreNoLongerInThisParty');
         presence.to(by)('friend:party_ended', { userId: blocked, code: left.code });
       }
@@ -305,12 +306,12 @@ export function createParties(clock: TimerClock, people: People) {
     connect(connection: Connection) {
       const { userId } = connection;
       presence.arrive(connection);
-      // The device may have been offline when the invite was withdrawn or the party ended.
+      // Repeats `friend:invite_revoked`, since the device may have been offline when it was first sent.
       const emitRevoked = (roomCode: string) => connection.emit('friend:invite_revoked', { roomCode });
       for (const { code, uninvited } of rooms.values()) if (uninvited.has(userId)) emitRevoked(code);
       for (const [code, invited] of ended) if (invited.has(userId)) emitRevoked(code);
-      // A page that was closed during a party has forgotten it, so its user gets an invite back. A page that only lost
-      // its connection ignores the invite. The sender's name is empty because no other user sent it.
+      // A page that was closed during a party has forgotten it, so its user gets an invite to return. A page that only
+      // lost its connection ignores the invite. The sender's name is empty because no other user sent it.
       const seat = seatOf(userId);
       if (seat?.member.connection === null) {
         seat.room.invited.add(userId);

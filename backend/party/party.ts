@@ -70,7 +70,7 @@ export function createParty(needs: Needs) {
   }));
   friends.onChange(({ kind, by, other }) => {
     const emit = presence.to(other);
-    // The account may be open on other devices too.
+    // The user's other devices have to update their list of friends too.
     if (kind === 'accepted' || kind === 'ended') presence.to(by)('friend:list_changed');
     if (kind === 'blocked') parties.separate(by, other);
     else if (kind === 'removed') parties.withdrawInvites(by, other);

@@ -122,7 +122,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
         returning.connection?.emit('room:closed', roomClosedPayload(code, 'youJoinedThisPartyOnAnother', true));
       }
       if (returning.isHost) emitToGuests('room:host_reconnected');
-      // If the user is on another screen, such as Home, the device sends `room:present` right after this.
+      // Assumes that the user is in the lobby or the player. If not, the device sends `room:present` right after this.
       move(returning, { connection, sessionId, present: true });
       return;
     }

@@ -94,7 +94,10 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       connection.emit('room:kicked');
       return errorFields('youWereRemovedFromThisParty');
     },
-    /** The device closed the connection itself, so it has received what was sent on it, such as a removal. */
+    /**
+     * Call this when a connection has closed, unless it timed out. The device has then received everything that was
+     * sent on it, so a removal isn't sent again.
+     */
     noteReceived(connection: Connection): void {
       if (removed.get(connection.userId) === connection) removed.delete(connection.userId);
     },

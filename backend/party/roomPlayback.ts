@@ -101,7 +101,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     start(positionAt(clock.now()), 'resume');
   }
 
-  /** Devices recognise a new start by a new `armUntil`. A seek while players are loading keeps the old one. */
+  /** Devices recognize a new start by a new `armUntil`. A seek while players are loading keeps the old one. */
   function arm(position: number, armUntil = clock.now() + MAX_ARMING_MS): void {
     endHold();
     const pending = new Set(presentIds());
@@ -147,8 +147,8 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     pause(userId: string, at: number): void {
       if (phase.kind !== 'running') return;
       noteIfHostIsAway(userId);
-      // In a paused room, a guest's position is ignored. With repeated pauses, each two seconds later, a guest could
-      // move everybody through the film.
+      // In a paused room, a guest's position is ignored. Otherwise, a guest could move everybody through the film by
+      // pausing again and again, each time two seconds later.
       const [position, ts] = [trustedPosition(userId, isPlaying() || userId === hostId ? at : undefined), clock.now()];
       pausedAt = ts;
       enter({ kind: 'running', state: { position, paused: true, ts } });
@@ -164,8 +164,8 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     },
 
     /**
-     * Sends a returning host what guests have done in the meantime. If a guest has paused while the host's player kept
-     * running, the next position that the host reports would restart everybody.
+     * Sends a returning host what guests have done in the meantime. Otherwise, if a guest has paused while the host's
+     * player kept running, the next position that the host reports would restart everybody.
      */
     catchUpHost(): void {
       const userId = changedWithoutHostBy;

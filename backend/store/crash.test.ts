@@ -209,7 +209,7 @@ test('on a full disk, a write that does not fit fails and is rolled back, and sm
     ]);
     console.log(...outcomes.map(({ reason }) => reason?.code), ...texts.of('a').keys());
     await store.keep(async () => texts.set('a', 'next', 'kept'));`;
-  // Limits the files of that process to one or two megabytes.
+  // Limits each file that the script writes to one or two megabytes, depending on the shell.
   const { stdout } = runScript(script, paths, ['sh', '-c', 'ulimit -f 2000 && exec "$@"', 'sh']);
   expect(stdout.trim()).toMatch(/^SQLITE_\S+ undefined small$/);
   const store = await open();
@@ -251,7 +251,7 @@ test('after a crash, the store can be read although the disk quota is used up', 
     await store.keep(async () => texts.set('a', 'new', 'kept')).catch(() => {});
     process.exit();`;
   expect(runScript(script, paths).stdout.trim()).toBe('old');
-  // No file of that process may grow, although the disk has room.
+  // With a file size limit of 0, the script can't write, although the disk has room.
   const withoutRoom = ['sh', '-c', 'ulimit -f 0 && exec "$@"', 'sh'];
   expect(runScript(script, paths, withoutRoom).stdout.trim()).toBe('old new');
 });

@@ -31,8 +31,8 @@ const NEW_FILE = `
 const TIMEOUT_MS = 5000;
 
 /**
- * To share a database with other programs, SQLite maps a file into memory. If a change to that file needs new disk
- * space (as on btrfs) and the disk is full, the system kills this process.
+ * Minimum for using a database that is shared with other programs. For sharing, SQLite maps a file into memory. If a
+ * change to that file needs new disk space (as on btrfs) and the disk is full, the system kills this process.
  */
 const MIN_FREE_BYTES = 4 * 1024 * 1024;
 
@@ -122,7 +122,7 @@ async function open(path: string, journal: string | undefined): Promise<Database
   const journalCopy = `${journal ?? path}.old`;
   let isShared = !(await isNearlyFull(folder));
   const connection = await connect(path, isShared).catch((error) => {
-    // If a disk quota is used up, SQLite has no space for its shared-memory file, though the disk is not full.
+    // If a disk quota is used up, SQLite has no space for its shared-memory file. An unshared database needs none.
     if (!isShared || !codeOf(error).startsWith('SQLITE_IOERR')) throw error;
     isShared = false;
     return connect(path, isShared);

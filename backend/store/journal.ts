@@ -18,7 +18,7 @@ function* linesOf(path: string): Generator<Buffer> {
         begun = [];
         rest = rest.subarray(end + 1);
       }
-      // A power failure can leave any number of null bytes. One is enough to make the line invalid.
+      // A power failure can leave a huge number of null bytes. Keeps only one, which makes the line invalid.
       begun.push(rest.includes(NULL_BYTE) ? Buffer.of(NULL_BYTE) : Buffer.from(rest));
     }
   } finally {

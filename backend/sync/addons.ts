@@ -15,7 +15,7 @@ interface Addon {
 }
 
 interface ListState {
-  /** When the account first got a list. Once set, an empty list is the user's choice. */
+  /** When the account first got a list. From then on, an empty list means that the user removed all add-ons. */
   seededAt: number;
   changedAt: number;
   removedDefaults: string[];

@@ -36,8 +36,8 @@ export function createHistoryDeletions(store: Store, clock: Clock) {
 
     /**
      * Whether the row was deleted after it was watched. Deleting a title's unfinished rows doesn't affect a finished
-     * one, since the app sends both at the end of a film. Marking a film as unwatched doesn't affect an unfinished
-     * row.
+     * one: at the end of a film, the app sends that deletion and the finished row together. Marking a film as unwatched
+     * doesn't affect an unfinished row.
      */
     isDeletedSince(writer: Writer, profileId: string, row: HistoryRow): boolean {
       const deletedAt = Math.max(

@@ -12,7 +12,7 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
   const recordSaved = (writer: Writer, profileId: string, row: HistoryRow) =>
     changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row) });
 
-  /** Makes the writer's device fetch the row again, which it has changed locally. */
+  /** Makes the writer's device fetch the row again, since its local copy has changed. */
   const repeat = (writer: Writer, profileId: string, row: HistoryRow) =>
     changes.repeat(writer, profileId, 'history', keyOf(row));
 
@@ -63,8 +63,8 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
     repeat,
 
     /**
-     * Rows without changes after `at`, to which an offline deletion or mark made at that time still applies. The
-     * writer's device has changed the other rows locally too, so they are sent to it again.
+     * Returns the rows that haven't changed since `at`, when a device deleted or marked them offline. The others are
+     * sent to that device again, since it has changed its local copies of them too.
      */
     untouchedSince(writer: Writer, profileId: string, rows: HistoryRow[], at: number): HistoryRow[] {
       return rows.filter((row) => {

@@ -12,7 +12,7 @@ test('all probes are broadcast, and replies are returned in order of arrival', a
   await new Promise<void>((resolve) => server.bind(0, resolve));
   const asked: string[] = [];
   server.on('message', async (message, { port, address }) => {
-    // A computer with several networks receives each probe more than once.
+    // On a computer with several networks, each probe arrives more than once. Only the one sent over loopback counts.
     if (address !== '127.0.0.1' || asked.unshift(String(message)) < 2) return;
     for (const name of asked) await new Promise((sent) => server.send(`{"Name":"${name}"}`, port, address, sent));
     // Ends the waiting time only after all replies are read, which Node does between a timer and an immediate.

@@ -141,7 +141,7 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
       const isOffline =
         (error instanceof RetryableFailure && error.isOffline) ||
         network === 'wants login' ||
-        // While the host has never responded, its URL may be the cause instead of the network.
+        // Doesn't count as offline if the host has never responded, since its URL may be wrong.
         (network === 'silent' && record.state !== 'PENDING');
       signal.throwIfAborted();
       if (isOffline) {
@@ -233,8 +233,8 @@ const resumeOffset = ({ received, total, comparesBytes, etag, modified }: Transf
  */
 async function hasMore(record: TransferRecord, signal: AbortSignal): Promise<boolean> {
   if (record.received === 0) return false;
-  // `comparesBytes` omits the header `if-range`. With it, a host whose file has changed would send the whole file, and
-  // so look like a host without range support.
+  // `comparesBytes` omits the header `if-range`. With that header, a host whose file has changed would send the whole
+  // file, and so look like a host without range support.
   const anyVersion = { ...record, comparesBytes: true };
   const { status, headers, body } = await request(anyVersion, signal);
   body.destroy();

@@ -49,8 +49,8 @@ export function downloadedFiles(
     /** Saves the response's body, whatever its status, and returns the status. */
     async fetch(path, { url = '' }) {
       const response = await fetchExternal({ url });
-      // Captive portals send their login page with status 200. The header alone doesn't prove it, since some hosts send
-      // pictures as "text/html", and neither does the body, since an SVG starts like a page.
+      // Captive portals send their login page with status 200. Only the header and the body together identify one: some
+      // hosts send pictures as "text/html", and an SVG starts like a page.
       if (/^text\/html\b/i.test(response.headers['content-type'] ?? '') && (await isPageResponse(response))) {
         response.body.destroy();
         throw Object.assign(new Error('A page came in the place of the file'), { code: 'PAGE' });

@@ -66,7 +66,7 @@ export function watchDisk(folder: string, home: string): DiskWatch {
 
   async function recall(): Promise<void> {
     const [noted, mountPoint] = JSON.parse(await readFile(note, 'utf8'));
-    // A folder with files in it is the right one, even on another disk.
+    // A folder with files in it is accepted, even if it is now on another disk.
     const isEmpty = (await readdir(folder).catch(() => [])).length === 0;
     if (noted === folder && isEmpty) lastMountPoint = mountPoint;
   }
@@ -100,7 +100,7 @@ export function watchDisk(folder: string, home: string): DiskWatch {
 /** Resolves symbolic links in the part of the path that exists. */
 async function resolveLinks(path: string): Promise<string> {
   return realpath(path).catch(async () => {
-    // Writing to a dangling link would create its target.
+    // Rejects a dangling link, since writing to it would create its target.
     const isLink = await lstat(path).then(
       (info) => info.isSymbolicLink(),
       () => false,

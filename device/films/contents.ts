@@ -186,7 +186,7 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
   return BROADCASTS.test(container) ? { ...contents, isLive: true } : contents;
 }
 
-/** Live hosts first send a buffer without delay. It is shorter than this. */
+/** Longer than the buffer that live hosts send at once when a connection begins. */
 const AHEAD_S = 30;
 const AHEAD_WITHIN_MS = 5000;
 

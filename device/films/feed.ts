@@ -22,8 +22,8 @@ import {
 } from './wire';
 
 /**
- * How long before the requested position ffmpeg starts to read, for each attempt, until a key frame comes early enough.
- * Without an index, ffmpeg can't seek precisely.
+ * How long before the requested position ffmpeg starts to read. Without an index, ffmpeg can't seek precisely, so each
+ * new attempt starts earlier, until there is a key frame before the position.
  */
 const LEADS_S = [0, 4, 12, 40, 150];
 const WITHOUT_INDEX = /^(mpegts|mpeg)$/;

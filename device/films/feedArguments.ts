@@ -68,8 +68,8 @@ function audioArguments({ audio: plan, start }: FeedRequest, contents: FilmConte
   if (!plan || !audio) return [];
   const map = ['-map', `0:${plan.stream}`];
   if (plan.convert) {
-    // Pads audio that begins late with silence. Not every file states a late start, but at the film's beginning padding
-    // is always right.
+    // Adds silence if the audio starts later than the video. Not every file states this, but adding silence at the
+    // film's beginning is always right.
     const isPadded = (plan.start ?? 0) > start || (start === 0 && !contents.isLive);
     const lateFrom = isPadded ? `:first_pts=${Math.round((start - zero) * SAMPLE_RATE)}` : '';
     const steps = [
@@ -145,8 +145,8 @@ export function feedArguments(
     ...videoArguments(request, contents, toneMap, request.start - input.zero),
     ...audioArguments(request, contents, input.zero),
     ...['-map_chapters', '-1', '-map_metadata', '-1', '-max_muxing_queue_size', '4096'],
-    // Cues in a legacy encoding can't be decoded. If all else is copied, ffmpeg would exit with an error because of
-    // them.
+    // Cues in a legacy encoding can't be decoded. If video and audio are copied, ffmpeg decodes nothing but cues, and
+    // without this option it would exit with an error.
     ...['-max_error_rate', '1'],
     // Older ffmpeg versions treat some codecs in MP4 as experimental, such as lossless audio.
     ...['-strict', '-2'],

@@ -161,7 +161,7 @@ export class Film {
     return this.trusted.has(host) && (protocol === 'https:' || this.source.protocol !== 'https:');
   }
 
-  /** Trusts the host of `address`, which `playlist` names, if that of `playlist` is trusted. Redirects add no trust. */
+  /** If the host of `playlist` is trusted, also trusts that of `address`, a URL in it. Redirects add no trust. */
   private trustAs(playlist: string, address: string): void {
     if (this.sharesHeaders && this.isTrusted(new URL(playlist))) this.trusted.add(new URL(address).host);
   }

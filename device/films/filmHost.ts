@@ -87,7 +87,8 @@ async function sendWithRetries(
 ): Promise<ExternalResponse> {
   const isChannel = film.hasBegun && !film.hasEnd;
   const refusals = isChannel ? BUSY_STATUSES : OVERLOAD_STATUSES;
-  // The host may still count a connection of this film or of the subtitle search. Otherwise fewer retries are enough.
+  // The host may still count an earlier connection of this film or of the subtitle search toward its limit. If there
+  // was none, fewer retries are enough.
   const hasSent = film.hasBegun || hasJustSentFile(request.address);
   for (const ms of hasSent ? BUSY_RETRY_DELAYS_MS : BUSY_RETRY_DELAYS_MS.slice(0, 2)) {
     const response = await sendRequest(film, request, range);

@@ -52,7 +52,7 @@ export function hasIndexAtEnd(head: Buffer): boolean {
     if (!BEFORE_INDEX.test(name)) return false;
     at += Math.max(8, head.readUInt32BE(at));
   }
-  // A box that extends beyond `head` was reserved for the index. It didn't fit there, so it is at the file's end.
+  // A box that extends beyond `head` was reserved for the index. It was too small, so the index is at the file's end.
   return at > head.length;
 }
 

@@ -150,7 +150,7 @@ export class TorrentStream {
     const first = this.pieceAt(file.offset);
     const last = this.pieceAt(file.offset + Math.min(file.length, HEAD_BYTES) - 1);
     const final = this.pieceAt(file.offset + file.length - 1);
-    // Players reread the beginning at every seek, and many files have their index at the end.
+    // Keeps the film's beginning, which players reread at every seek, and its end, where many files have their index.
     this.openWindow(last).moveTo(first, last - first);
     this.openWindow(final).moveTo(final, 0);
     this.opening = this.openWindow(final);

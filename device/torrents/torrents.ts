@@ -231,7 +231,7 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
 }
 
 function isOtherProcess(pid: number): boolean {
-  // In a container, the companion has the same process ID at every start.
+  // A folder with this process's own ID is from an earlier start: in a container, the ID is the same each time.
   if (pid === process.pid) return false;
   try {
     process.kill(pid, 0);

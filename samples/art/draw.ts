@@ -55,7 +55,7 @@ async function loadTypefaces(page: Page): Promise<void> {
     const name = packageOf(face);
     const file = (slant: string) =>
       join(folder, 'node_modules', '@fontsource', name, 'files', `${name}-latin-${face.weight}-${slant}.woff2`);
-    // The browser slants typefaces that have no italic.
+    // A typeface without an italic file uses the normal one, which the browser slants.
     const path = face.isItalic && existsSync(file('italic')) ? file('italic') : file('normal');
     const data = readFileSync(path).toString('base64');
     await page.evaluate((a) => window.loadFont(...a), [

@@ -13,7 +13,7 @@ export interface Layer {
   [uniform: string]: Value | Figure | undefined;
 }
 
-/** Converts positions from -1 to 1, left to right and bottom to top, to those of the painted picture. */
+/** Converts to shader coordinates. Input is -1 at the picture's left or bottom edge, and 1 at the opposite edge. */
 export interface Frame {
   isWide: boolean;
   x(part: number): number;

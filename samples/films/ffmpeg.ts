@@ -42,7 +42,7 @@ export async function make(file: string, args: string[], { input, isPatient }: W
     try {
       setPriority(child.pid, constants.priority.PRIORITY_LOW);
     } catch {
-      // The process has ended already, or the system doesn't allow it.
+      // Ignored: the process has already ended, or the system doesn't allow a lower priority.
     }
   }
   let errorOutput = '';

@@ -37,14 +37,14 @@ function playsDirectly(profile: DeviceProfile | undefined, container: string): b
   );
 }
 
-/** The URLs contain the token, as with the real servers. */
+/** How the player can play the item: directly or transcoded. The URLs contain the token, as with the real servers. */
 function offerFor(server: ServerState, item: Item, asked: PlaybackInfoDto, token: string, playSessionId: string) {
   const source = mediaSourceOf(server, item);
   const { canPlayDirectly, conversion } = server.switches;
   const key = `${server.flavor === 'emby' ? 'api_key' : 'ApiKey'}=${token}`;
   const isDirect =
     canPlayDirectly && asked.EnableDirectPlay !== false && playsDirectly(asked.DeviceProfile, source.Container ?? '');
-  // Track indexes only count together with `MediaSourceId`.
+  // The servers ignore track indexes without a `MediaSourceId`.
   const chosen = asked.MediaSourceId === source.Id ? asked : {};
   const audio = chosen.AudioStreamIndex ?? source.DefaultAudioStreamIndex;
   const delivery = ({ Type, IsExternal, Index }: MediaStream): MediaStream => {

@@ -17,7 +17,7 @@ const FILES: Record<string, Make> = {
   'ara-windows-1256.srt': (lines) => toCodePage(toSrt(lines('ara')), 'windows-1256'),
 };
 
-/** The duration comes from the URL. Subtitles for an endless film would fill the memory. */
+/** Limits the duration, which comes from the URL. Subtitles for an endless film would fill the memory. */
 const MAX_SECONDS = 6 * 3600;
 
 export function subtitleFiles(): Hono {

@@ -2,8 +2,8 @@ const RUNS = 5;
 const GUEST = 'Continue without account';
 
 /**
- * Runs in the page. Logs when the first control is usable (visible and not covered) and when Home has its first row. A
- * Playwright locator would load a script of its own during the start.
+ * Runs in the page. Logs when the first control is usable (visible and not covered) and when Home has its first row.
+ * Doesn't use Playwright's locators, since they would load a script of their own during the start.
  */
 function watchForControls() {
   let isUsed = false;

@@ -6,7 +6,7 @@ import { median } from './shared/steps.mjs';
 const RUNS = 7;
 const FILMS = 30;
 const SETTLE_MS = 10_000;
-/** Long enough to give the garbage collection after a film's start its realistic share. */
+/** Long enough that the garbage collection after a film's start doesn't dominate the result. */
 const WATCH_MS = 40_000;
 /** The app chooses one of its two player engines by the file name. */
 const FILES = { exo: 'Film.720p.WEB-DL.mp4', mpv: 'Film.720p.TrueHD.mp4' };

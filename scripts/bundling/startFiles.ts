@@ -90,7 +90,7 @@ export function compileStartAhead(): Plugin {
   return {
     name: 'kinzo-compile-start-ahead',
     generateBundle: {
-      // The hint only works in the first line of a file.
+      // Runs after the other plugins, since the hint only works in the first line of a file.
       order: 'post',
       handler(_options, bundle) {
         for (const file of Object.values(bundle)) {

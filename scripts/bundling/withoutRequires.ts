@@ -26,7 +26,7 @@ function importOptionalLibraries(wrapper: string, folder: string): string {
 }
 
 /**
- * Replaces `require` calls, which prevent tree shaking. Through two packages, they would include all of
+ * Replaces the `require` calls in two packages. These calls prevent tree shaking, so the page would include all of
  * react-native-web and reanimated.
  */
 export function withoutRequires(): Plugin {

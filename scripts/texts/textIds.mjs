@@ -33,7 +33,7 @@ export function textsToIds() {
     try {
       calls = textCalls(code, path);
     } catch {
-      // The compiler reports the syntax error.
+      // Ignored: the compiler reports the syntax error.
     }
     parsed.set(path, { code, calls });
     return calls;

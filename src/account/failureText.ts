@@ -26,7 +26,7 @@ export function accountFailureText(
 ): string {
   const { error } = responseBody(failure);
   if (typeof error === 'string' && error !== '') return error;
-  // The fallback would suggest that the backend refused the request.
+  // Not `fallback`, which would suggest that the backend refused the request.
   if (hasNoResponse(failure)) return noResponseText(failure);
   const status = failure instanceof RequestFailure ? failure.response?.status : undefined;
   return (status && byStatus[status]) || apiErrorMessage(failure, fallback);

@@ -29,7 +29,10 @@ export interface Profile extends Required<ProfileInput> {
 
 export interface ProfileList {
   profiles: Profile[];
-  /** All profiles that were ever deleted. After a restored backup, a profile can be missing here and in `profiles`. */
+  /**
+   * All profiles that were ever deleted. If the backend was restored from a backup, a profile can be missing both here
+   * and in `profiles`.
+   */
   deletedIds: string[];
   /** False for the cached list, when the backend could not be reached. */
   isFromAccount: boolean;
@@ -38,7 +41,7 @@ export interface ProfileList {
 const LIST_KEY = 'profiles';
 const ACTIVE_KEY = 'activeProfileId';
 const START_MODE_KEY = 'profileStartMode';
-/** Kept after sign-out, like the profiles' downloads. */
+/** Kept after sign-out, so that the next sign-in can delete the downloads of profiles that were deleted meanwhile. */
 const IDS_KEY = 'profileIdsByAccount';
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

@@ -16,7 +16,10 @@ interface ProfileStart {
   mode: ProfileStartMode;
 }
 
-/** A single profile is entered without asking, and so is a kid's, which a restart must not let the kid leave. */
+/**
+ * A single profile is entered without asking. So is a kid's if it was used last, since a restart must not let the kid
+ * leave it.
+ */
 export function decideProfileStart({ profiles, rememberedId, mode }: ProfileStart): ProfileStartDecision {
   const [first, ...others] = profiles;
   if (first && others.length === 0) return { kind: 'enter', profileId: first.id };

@@ -83,7 +83,7 @@ const RESPONSE_MS = 10_000;
 const isMissing = (failure: unknown): boolean =>
   failure instanceof RequestFailure && isProfileNotFound(failure.response?.status, failure.response?.data);
 
-/** True until the profiles are first loaded. Only then does the start mode "ask" show the profile picker. */
+/** True until the app has first chosen a profile. The start mode "ask" shows the profile picker only at that time. */
 let isFirstChoice = true;
 
 /**
@@ -215,7 +215,6 @@ export function createProfileStore(services: ProfileStoreServices) {
     // A single cached profile would be entered without asking, but another device may have added a second one.
     const mayHaveToAsk = isFirstChoice && cached.length === 1 && service.getStartMode() === 'ask';
     if (isEnough && !mayHaveToAsk && !store.getState().isReady) {
-      // Starts with the cached profiles.
       choose(cached);
       store.setState({ isReady: true });
     }
@@ -251,7 +250,7 @@ export function createProfileStore(services: ProfileStoreServices) {
 
   function followAccount(): void {
     const { user, isGuest: isGuestMode, isLoading, wasAccountDeleted } = account.getState();
-    // An unconfirmed email address may be mistyped, so nothing is loaded or created before.
+    // An unconfirmed email address may be mistyped, so nothing is loaded or created until it is confirmed.
     const isWaiting = user !== null && !isConfirmed(user);
     const step = decideProfileAuthStep({
       authLoading: isLoading || isWaiting,
@@ -348,7 +347,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     const own = generation;
     const { accountId } = followed;
     await service.deleteProfile(id).catch(async (failure) => {
-      // The profile may be deleted although the request failed, or by an earlier one.
+      // Despite the failure, the profile may have been deleted, by this request or an earlier one.
       const isThere = (profile: Profile) => profile.id === id;
       const left = hasNoResponse(failure) && (await askForList());
       if (!isMissing(failure) && (!left || left.some(isThere))) throw failure;

@@ -11,7 +11,7 @@ const NAMES: Record<UnsentWork['name'], Message> = {
   addons: message('addons'),
 };
 
-/** Confirms a sign-out: a kid's profile requires the PIN, and unsent changes would be lost. */
+/** Asks before a sign-out: for the PIN in a kid's profile, and for a confirmation if unsent changes would be lost. */
 export function useMayLeaveAccount(): () => Promise<boolean> {
   const mayLeaveKidProfile = useMayLeaveKidProfile();
   const { showDialog } = useDialog();

@@ -38,7 +38,7 @@ export function createAddonCache<Value>(capacity = Number.POSITIVE_INFINITY) {
     /** Returns null if `request` finds nothing, and throws if it fails, unless a stale entry may still be served. */
     async get(key: string, request: () => Promise<Loaded<Value>>): Promise<Value | null> {
       const cached = entries.get(key);
-      // If the device's clock was set back, the entry's age is unknown.
+      // An entry from the future counts as expired: the device's clock was set back, so the entry's age is unknown.
       const decision = cached && cached.at <= Date.now() ? cacheDecision(cached.policy, ageOf(cached)) : 'expired';
       if (cached && decision === 'fresh') return cached.value;
       const loading = load(key, request);

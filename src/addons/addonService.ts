@@ -33,7 +33,7 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
     try {
       return typeof (await http(`${CINEMETA_BASE_URL}/manifest.json`, limits)).data === 'string';
     } catch (error) {
-      // Other error statuses and an unknown host don't mean that the network is down.
+      // Error statuses other than 511 (a captive portal's) and an unknown host don't mean that the network is down.
       return ['network', 'timeout', '511'].includes(describeAddonFailure(error)) && addonFailureDetail(error) !== 'dns';
     }
   }

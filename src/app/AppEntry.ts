@@ -1,5 +1,5 @@
-// These two modules, and the language below, affect what all later modules do on load. So the app itself is imported
-// dynamically, which guarantees the order in every bundler.
+// The first two modules, and the language that is set further down, affect what later modules do when they load. So the
+// app itself is imported dynamically, which guarantees the order in every bundler.
 import '#/ui/layout/GlobalTextDefaults';
 import '#/ui/layout/tabletUiScale';
 import { storagePrefix } from '#/core/backendStorage';

@@ -1,4 +1,5 @@
-/** The logo in a theme's colours: a K whose arms are a projector's beam. Each function returns a complete SVG. */
+// The logo in a theme's colours: a K whose arms are a projector's beam. Each exported function returns a complete SVG.
+
 export interface BrandColors {
   primary: string;
   secondary: string;
@@ -38,7 +39,7 @@ function mark({ primary, secondary, focus }: BrandColors, { winter = false }: Br
   return (
     `<defs>${gradient('stem', [24.5, 12], [24.5, 88], [[focus], [primary], [primary]])}` +
     gradient('up', [46, 50], [82, 18], winter ? [['#c62828'], [primary]] : [[primary], [focus]]) +
-    // A gradient from red to green would be brown in the middle.
+    // In winter this arm begins in green, since a gradient from red to green would be brown in the middle.
     gradient('down', [46, 50], [82, 82], winter ? [['#2e9b63'], [secondary]] : [[primary], [secondary]]) +
     gradient('light', [50, 50], [87, 50], [[focus], [focus, 0.5], [primary, 0]]) +
     `${winter ? CANDY_STRIPES : ''}</defs>` +

@@ -41,7 +41,7 @@ interface BackHeadingProps {
   children?: ReactNode;
 }
 
-/** Title of a screen above the tabs, after a back button. */
+/** A back button and a title, for screens that aren't tabs. */
 export function BackHeading({ title, accent, children }: BackHeadingProps) {
   const { top } = useSafeAreaInsets();
   return (

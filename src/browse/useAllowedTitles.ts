@@ -27,9 +27,9 @@ const keyOf = ({ type, imdbId }: ListedTitle) => `${type ?? 'movie'}|${imdbId}`;
 
 /**
  * Filters titles for a kid's profile; other profiles see all of them. Lists from a library, a tracker or the backend
- * aren't filtered like catalogues, so each title is looked up here, and blocked ones are left out. If a look-up finds
- * nothing, the title needs a genre for kids. Titles named by other users must be found, since they may come from an
- * add-on that this device doesn't have.
+ * aren't filtered like catalogues, so each title is looked up here, and blocked ones are left out. A title that isn't
+ * found is shown if it has a genre for kids, but not if other users have named it: it may then come from an add-on that
+ * this device doesn't have.
  */
 export function useCheckedTitles<Title extends ListedTitle>(
   titles: readonly Title[],
@@ -82,7 +82,7 @@ export const useAllowedTitles = <Title extends ListedTitle>(
   namedBy?: 'others',
 ): readonly Title[] => useCheckedTitles(titles, namedBy).allowed;
 
-/** Like `useAllowedTitles`, for items that weren't loaded from a catalogue, which would have filtered them. */
+/** `useAllowedTitles` for `CatalogItem`s. A catalogue's own items don't need it, since they are filtered already. */
 export function useAllowedItems(items: readonly CatalogItem[]): CatalogItem[] {
   const titles = items.map((item) => ({ imdbId: item.id, type: item.type, title: item.name, item }));
   return useAllowedTitles(titles).map(({ item }) => item);

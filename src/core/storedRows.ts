@@ -7,8 +7,8 @@ import type { KeyValueStorage } from './storage';
 const PARTS = 256;
 
 /**
- * Long lists are stored in parts, so that a change writes only a small piece. A row's id determines its part. The
- * order of the list isn't kept.
+ * Key prefix of a list's parts. Long lists are stored in parts, so that a change writes only a small piece. A row's id
+ * determines its part. The order of the list isn't kept.
  */
 const storedPartsPrefix = (list: string): string => `${list}/`;
 

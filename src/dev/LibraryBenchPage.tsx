@@ -31,7 +31,8 @@ function fill(): void {
     type: 'movie',
     title: `The film with the number ${index}`,
     year: 1950 + (index % 70),
-    // A sample's poster. With `/./`, the URL isn't recognized as the artwork service's own.
+    // A sample's poster. Without `/./`, the app would recognise the artwork service's URL, and request the poster for
+    // `imdbId` instead.
     poster: `${ARTWORK_BASE_URL}/./poster/medium/tt99${10_001 + (index % 28)}/img`,
     genres: ['Drama', 'Comedy'],
     addedAt: at(index),
@@ -53,14 +54,14 @@ function fill(): void {
   writeStoredRows(storage, guestHistoryKey, [], watched, historyItemKey);
 }
 
-/** Median time in milliseconds for which `run` blocks the page, including what it stores. */
+/** Median time in milliseconds for which `run` blocks the page, including the time to store its changes. */
 async function timeOf(run: () => void): Promise<number> {
   const times: number[] = [];
   for (let turn = 0; turn < 20; turn++) {
     await new Promise((resolve) => setTimeout(resolve, 50));
     const began = performance.now();
     run();
-    // The store is written in microtasks at the end of the task.
+    // Waits for the microtasks in which the changes are stored.
     for (let step = 0; step < 5; step++) await null;
     times.push(performance.now() - began);
   }

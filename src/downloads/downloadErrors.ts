@@ -57,7 +57,7 @@ export function downloadErrorMessage(error: string | undefined, errorCode?: numb
   return MESSAGES.find(([fits]) => fits(failure))?.[1]() ?? t('Download failed. Tap retry.');
 }
 
-/** A source's URL works like a password, and error texts may quote it. */
+/** Removes URLs from an error's text, since a source's URL works like a password. */
 export const redactUrls = (text: string): string => text.replace(/\b[a-z][a-z\d+.-]*:\/\/\S*/gi, '<url>');
 
 export const loggableText = (error: unknown): string =>

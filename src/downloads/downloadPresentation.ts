@@ -63,8 +63,8 @@ export function groupDownloads(records: readonly DownloadRecord[]): DownloadGrou
 const outlineOf = ({ posterPath, items }: DownloadGroup) => JSON.stringify([posterPath, items.map(({ key }) => key)]);
 
 /**
- * Updates the groups on screen. They keep their order, since running downloads alternate as the latest; only new titles
- * are added at the top. Unchanged groups and lists stay the same object.
+ * Updates the groups on screen. They keep their order, since downloads that run at the same time would keep changing
+ * places. New titles are added at the top. Unchanged groups and lists stay the same object.
  */
 export function regroupDownloads(shown: DownloadGroup[], records: readonly DownloadRecord[]): DownloadGroup[] {
   const places = new Map(shown.map(({ imdbId }, place) => [imdbId, place]));

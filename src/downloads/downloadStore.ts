@@ -21,7 +21,7 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
 
   const storedLists = () => storage.getAllKeys().filter((key) => key.startsWith(KEY_PREFIX));
 
-  /** Earlier versions stored the source's URL. */
+  /** Removes URLs from `sourceId`, where earlier versions stored them. */
   function forgetAddresses(): void {
     for (const key of storedLists()) {
       const records = read(key);

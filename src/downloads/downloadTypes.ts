@@ -73,7 +73,7 @@ export interface DownloadRequest extends DownloadInfo {
   /** Defaults to "mp4". */
   ext?: string | undefined;
   wifiOnly?: boolean | undefined;
-  /** Also restarts a paused download. */
+  /** Whether to restart a paused download. A failed one is restarted in any case. */
   replace?: boolean | undefined;
 }
 

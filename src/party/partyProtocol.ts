@@ -229,7 +229,7 @@ export interface PartyServerEvents {
   'room:seek'(to: { position: number; paused?: boolean; ts: number }): void;
   'room:media_change'(change: { media: PartyMedia; position: number; ts: number; source?: WireSource }): void;
   'room:source_update'(update: { source: WireSource }): void;
-  /** All members load at `position` and wait. Each start has a different `armUntil`. */
+  /** All members load the film at `position` and wait. A new `armUntil` means a new start. */
   'room:arm'(gate: { position: number; pending: string[]; armUntil?: number }): void;
   'room:arm_state'(gate: { pending: string[]; waitingTooLong: boolean }): void;
   'room:start_at'(start: { startAt: number; position: number; reason: StartReason }): void;

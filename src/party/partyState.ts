@@ -121,7 +121,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
   let localMessages = 0;
   let hasBeenConnected = false;
   let friendEventCount = 0;
-  /** Number of starts. Each one withdraws the notice of the previous one. */
+  /** Counts the starts of a film. A new start closes the notice about the previous one. */
   let starts = 0;
 
   const store = createStore<WatchPartyState>((set, get) => ({
@@ -230,8 +230,8 @@ export function createWatchPartyStore(services: PartyStoreServices) {
   const { setState: set, getState: get } = store;
 
   /**
-   * Stores the host's new source. Forgets the film's position if the film is over: if the new source has no duration,
-   * the end would no longer be detected, and the next start would begin there.
+   * Stores the host's new source. If the film is over, also forgets its position. Otherwise, if the new source has no
+   * duration, the film would no longer count as over, and the next start would begin at its end.
    */
   function takeSource(hostSource: PartySource): void {
     const position = positionInProgress(service.getInitialState(), null, service.serverNow());
@@ -384,7 +384,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         }),
       ),
       on('FRIENDS_CHANGED', () => get().loadFriends()),
-      // After a lost connection, the backend invites members back, although this page is still in the room.
+      // Ignores invites to the current room, which the backend sends after a lost connection.
       on('PARTY_INVITE', (invite) => {
         if (invite.roomCode !== get().roomCode) set(withInvite(get(), invite, clock.now()));
       }),

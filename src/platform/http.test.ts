@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { startHost, stopHosts } from '../../tests/support/testCompanion';
 
-// Must run before the module loads, which reads the companion's address.
+// Hoisted above the imports, since `http.ts` reads the companion's address when it loads.
 const httpRequest = await vi.hoisted(async () => (await import('../../tests/support/testCompanion')).startCompanion());
 
 afterEach(() => void vi.useRealTimers());

@@ -12,8 +12,8 @@ if (typeof location !== 'undefined' && SHARED_PATHS.test(location.pathname)) {
 }
 
 /**
- * Returns the link that opened this page, in the app's own format, such as "kinzo://party/ABC123", but only once. Later
- * links always open a new page.
+ * Returns the link that opened this page, in the app's own format, such as "kinzo://party/ABC123". Later calls return
+ * null, since every other link opens a new page.
  */
 export function takeLaunchLink(): string | null {
   const taken = link;

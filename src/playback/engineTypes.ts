@@ -123,7 +123,7 @@ export type PlayerCommand =
   | { type: 'pause' }
   | { type: 'reconnect' }
   | { type: 'goLive' }
-  /** `settled` marks a deliberate seek, such as skipping the credits: being near the end then counts at once. */
+  /** `settled` marks a deliberate seek, such as skipping the credits. The film can then count as finished at once. */
   | { type: 'seek'; time: number; exact?: boolean; settled?: boolean }
   | { type: 'setPlaybackRate'; rate: number }
   | { type: 'setSyncRate'; rate: number }

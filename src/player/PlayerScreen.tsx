@@ -40,7 +40,7 @@ import { usePlayerIdentity } from './usePlayerIdentity';
 import { usePresence } from './usePresence';
 
 /**
- * The video and its overlays, from bottom to top. Only the components that show the position select it, so that the
+ * The video and its overlays, from back to front. Only the components that show the position select it, so that the
  * others don't re-render.
  */
 export function PlayerScreen() {

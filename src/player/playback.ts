@@ -19,8 +19,8 @@ export function positionForNextSource({ store }: Pick<Playback, 'store'>, resume
 }
 
 /**
- * Position in the playing file, or where it will resume. Ignores a resume position beyond the file's end, which a media
- * server would take for the end.
+ * Position in the playing file, or where it will resume. Ignores a resume position beyond the file's end, since a media
+ * server would count the title as finished.
  */
 export function positionInFile(playback: Pick<Playback, 'store'>, resumeTime?: number): number {
   const { time, duration } = playback.store.getState();

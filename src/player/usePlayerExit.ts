@@ -49,7 +49,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
       playback.saveProgressFinal();
       if (playsWithParty(party.getState())) party.getState().leaveRoom();
       showSystemBars.current();
-      // Rotates first, so that the screen below appears in its own orientation.
+      // Rotates first, so that the next screen appears in its own orientation.
       await applyBaseOrientation();
       if (navigation.isFocused()) go();
     });
@@ -111,7 +111,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
         playback.saveProgressFinal();
         openLobby();
       }),
-    /** Returns to the sources screen below, or replaces the player with a new one. */
+    /** Returns to the sources screen that opened the player, or replaces the player with a new sources screen. */
     backToSources: (params: StreamsRouteParams) =>
       leave(() => {
         playback.saveProgressFinal();

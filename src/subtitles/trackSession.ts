@@ -238,7 +238,8 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     setPlayback({ time, duration, paused, rate }) {
       const { at, ran } = playback;
       if (shallow({ time, duration, paused, rate, at, ran }, playback)) return;
-      // A pause often reports the previous position again, although playback has advanced since.
+      // Adds the time since the last report if the position is the same. A pause often reports the previous position
+      // again, although playback has advanced.
       const now = clock.now();
       const past = time === playback.time ? secondsSinceReport(playback, now) : 0;
       playback = { time, duration, paused, rate, at: now, ran: past };

@@ -320,7 +320,7 @@ test('a kid whose profile was deleted on another device can’t open another one
   await press(page, 'Use Anna');
   const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
   await question.getByRole('button', { name: 'Close' }).click();
-  // Input during the dialog's exit animation would be lost.
+  // Waits for the dialog's exit animation, during which input would be lost.
   await expect(question).toHaveCount(0);
   await expect(home(page)).toHaveCount(0);
   await press(page, 'Use Anna');

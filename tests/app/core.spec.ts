@@ -137,7 +137,8 @@ test('a revoked session leaves no data for the next user', async ({ page, world 
   const left = texts.filter((text) =>
     [account.profileId, account.email, 'tt0000001'].some((one) => text.includes(one)),
   );
-  // Each profile's theme is kept for its next sign-in, and the list of profiles for their downloads.
+  // Two entries remain: the profile's theme, for its next sign-in, and the account's list of profiles, whose downloads
+  // stay on the device.
   expect(left.sort()).toEqual([
     expect.stringMatching(/^kinzo\.theme\./),
     expect.stringMatching(/^profileIdsByAccount: [^:]*:\["[^"]*"\]}$/),
@@ -235,7 +236,8 @@ test('sends no error reports when they are off, and none with personal data when
   await reports.click();
   await backend.reset();
   await failALot();
-  // Ends the failures before the restart. Otherwise, a delayed one would be reported once reports are switched on.
+  // Stops refusing requests before the restart. Otherwise, a delayed failure would be reported once reports are
+  // switched on.
   await refuse(0);
   await page.reload();
   await openSettings(page, 'Account');

@@ -14,7 +14,7 @@ const REMOVED = 'Mochi and the Moon Rabbits';
 const KEPT = 'The Snow Globe Thief';
 /** Starts with zero bytes, so that it isn't taken for an HTML page. */
 const FILM = Buffer.concat([Buffer.alloc(8), randomBytes(3 * 1024 ** 2)]);
-/** The download waits longer after each attempt that got the login page. */
+/** Long, since the download waits longer after each attempt that got the login page. */
 const TIMEOUT = { timeout: 60_000 };
 
 async function switchTo(page: Page, profile: string): Promise<void> {

@@ -72,7 +72,7 @@ for (const [device, viewport] of Object.entries({
 
 test("Home uses the row editor's and theme's settings, also after a restart", async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
-  // Hidden by an older version, which used another id for the row.
+  // Hides a row by the ID that an older version used for it.
   await account.request('POST', '/sync/settings', {
     profileId: account.profileId,
     settings: { hiddenHomeRows: ['popularSeries'] },

@@ -245,7 +245,7 @@ test('a screen whose code fails to load says so, and opens after a restart', asy
   await page.goto('/');
   await expect(page.getByRole('alert')).toContainText('Something went wrong');
   const tryAgain = page.getByRole('button', { name: 'Try again' });
-  // As if Kinzo had stopped: a reload would show the browser's own error page.
+  // Simulates that Kinzo has stopped. The app must not reload then, since the browser would show its own error page.
   await page.context().setOffline(true);
   await tryAgain.click();
   await expect(page.getByRole('alert')).toContainText("Kinzo isn't running on this computer");

@@ -113,7 +113,7 @@ test('Firefox plays the MP3 audio of a Matroska file, and the part before late a
         const begin = startPositionSeconds ?? 0;
         await expectAfter(browser, begin + 2);
         const played = await browser.evaluate(() => document.querySelector('video')!.played.start(0));
-        // Playback must not begin only where the late audio does, five seconds after the last start position.
+        // Playback must not skip ahead to the start of the audio, which is at 8 s in late.mkv.
         expect(Math.abs(played - begin)).toBeLessThan(3);
       }
     });

@@ -107,7 +107,8 @@ test('an add-on from a pasted link adds rows to Home, and sources until they are
   await addonCards(page).last().click();
   await page.getByRole('switch', { name: 'Use this addon for sources' }).click();
   await expectAccessible(page);
-  // The list can't scroll here to keep the moved row under the finger, which stays at the same position.
+  // The list can't scroll here to keep the moved row under the finger. Further taps at the same place must still move
+  // that row.
   const place = await centreOf(button(page, /Move Addon 0 up$/));
   const start = Date.now();
   // Once the row is on top, further taps must not move the row that is now under the finger.

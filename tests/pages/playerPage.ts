@@ -6,7 +6,7 @@ import { button } from './locators';
 
 declare const device: Device;
 
-/** A sample film may have to be made first. */
+/** Long enough to render a sample film, which happens on the first request for it. */
 const TIMEOUT = { timeout: 40_000 };
 
 /** Sets the engine of a profile. Ends on Home. */

@@ -30,7 +30,7 @@ export async function open(
   return props;
 }
 
-/** Stops the film. The page is shared by the worker's tests, so it would play on during the next ones. */
+/** Stops the film. Otherwise it would continue during the worker's next tests, which use the same page. */
 export const leave = (page: Page) => page.goto('about:blank');
 
 export async function setProps(page: Page, props: string, changes: ViewProps): Promise<void> {

@@ -151,7 +151,7 @@ test('a page reloads when the companion returns with other addresses or another 
       () => {
         document.body.appendChild(document.createElement('div')).ariaModal = 'true';
       },
-      // The dialog for a required update can't be closed.
+      // Leaves the dialog open: a required update reloads the page nevertheless.
       () => device.setUpdateRequired(true),
     ],
   ];

@@ -295,7 +295,7 @@ test('it also pauses without night mode, but continues automatically if there is
   player,
   films,
 }) => {
-  /** When its output disappears, the browser stops the film with an error, even if there are other outputs. */
+  /** Simulates a lost audio output. The browser then stops the film with an error, even if there are other outputs. */
   const loseOutput = (others: string[]) =>
     player.evaluate((kinds) => {
       const video = document.querySelector('video')!;

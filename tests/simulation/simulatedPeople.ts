@@ -12,7 +12,7 @@ import type { SimulatedDevice, SimulatedWorld } from './simulatedWorld';
 
 export const PROFILES = ['anna', 'ben'];
 const EPISODES = [1, 2, 3];
-/** Only marked as watched, always with all episodes at once. */
+/** The simulated people never play this series. They only mark it, all episodes at once. */
 const LONG_SERIES = 'tt7';
 const LONG_SERIES_EPISODES = Array.from({ length: 20 }, (_, at) => at + 1);
 const SETTINGS = {
@@ -232,7 +232,7 @@ export function createPeople(
     const isLong = random.happens(0.2);
     const imdbId = isLong ? LONG_SERIES : random.pick(SERIES);
     const watched = random.happens(0.6);
-    // Only episodes in the other state can be marked.
+    // Watched episodes can only be marked as unwatched, and the others only as watched.
     const isOffered = (episode: number, asWatched: boolean) =>
       device.library().watchedIndex.includes(`${imdbId}:1:${episode}`) !== asWatched;
     const episodes = (isLong ? LONG_SERIES_EPISODES : EPISODES.filter(() => random.happens(0.6))).filter((episode) =>
@@ -391,8 +391,8 @@ export function createPeople(
   }
 
   function undo(device: SimulatedDevice, { profileId, imdbId, place, editCount, ...edit }: UndoableEdit): void {
-    // A plain account doesn't store why a title was dismissed. Then only an unfinished title can be expected to return,
-    // and not a film that is watched again, which looks like a dismissed one.
+    // On a plain account, undo must only restore titles that are unfinished and watched for the first time. A film that
+    // is watched again looks dismissed there, since the reason for a dismissal isn't stored.
     const isWatchedAgain = isWatchedRow(device.library().getProgress(imdbId));
     const isKept = knowsTimes ? place !== NOWHERE : place?.includes(' at ') && !isWatchedAgain;
     const isExpected =

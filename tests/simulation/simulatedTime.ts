@@ -75,7 +75,7 @@ export function createSimulatedTime(start: number) {
     async pass(ms: number): Promise<void> {
       const until = now + ms;
       for (;;) {
-        // Runs pending promise callbacks before the next timer. No promise chain here is longer.
+        // Runs pending promise callbacks before the next timer. No promise chain here has more than 20 steps.
         for (let link = 0; link < 20; link++) await null;
         if (!due[0] || due[0].at > until) break;
         const { at, run } = takeFirst();

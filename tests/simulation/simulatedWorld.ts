@@ -72,7 +72,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
     let isOnline = options.isOnline ?? true;
     let profileId = firstProfileId;
 
-    /** `after` belongs to the app, so that nothing is delivered once it has ended. */
+    /** `after` is the app's own timer function, so that no response arrives after the app has ended. */
     const send = (request: SimulatedRequest, after: Clock['after']) =>
       new Promise<SimulatedResponse>((resolve, reject) => {
         const back = (settle: () => void, ms = delay()) => void after(ms, settle);

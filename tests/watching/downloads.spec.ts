@@ -35,7 +35,7 @@ const BYTES = Buffer.concat([Buffer.alloc(8), randomBytes(3 * 1024 ** 2)]);
 interface Computer {
   address: string;
   home: string;
-  /** The files of a profile's downloads, or the posters in "art". */
+  /** Path of the folder with a profile's downloads, or of "art", which has the posters. */
   folder(name?: string): Promise<string>;
   /** Kills and restarts the companion. With `isCutOff`, no external service responds. */
   restart(isCutOff?: boolean): Promise<void>;

@@ -103,7 +103,7 @@ test('two people become friends by code, find each other’s party, and watch th
   await button(ben, 'Leave the party').click();
   await expect(ben.getByRole('heading', { name: 'Friends', level: 1 })).toBeVisible();
 
-  // Nobody is notified of what happens while the network is down.
+  // Ends the party while Ben's network is down, so that he isn't notified.
   line.cut();
   await button(anna, 'End the party').click();
   await button(anna, 'End party').click();

@@ -321,7 +321,7 @@ test('a film whose autoplay is blocked waits with its Play button', async ({ pla
 
 test('another source continues at the same position, and is marked as playing', async ({ page, world }) => {
   await offerSources(world, { 'Test card 1080p': CARD, 'Other card 720p': '/films/test-card/index.m3u8' });
-  // The new source briefly shows its start, where there is an intro to skip.
+  // Adds an intro, which must not be skipped when the new source briefly shows its start.
   const intro = { path: '/introdb/', body: { intro: { start_sec: 0, end_sec: 9 } } };
   await planSample(world, intro);
   const account = await signInWith(page, world, { skipIntro: true });

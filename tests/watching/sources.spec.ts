@@ -23,7 +23,7 @@ import { planSample, resetSamples } from '../samples';
 const FILM = 'The Last Lamplighter';
 const CARD = '/films/test-card/card.mp4';
 const NO_STREAMS = { status: 404, times: 100 };
-/** Sample films are made on first request. */
+/** Long enough to render a sample film, which happens on the first request for it. */
 const TIMEOUT = { timeout: 40_000 };
 
 const rows = (page: Page) => page.getByTestId('source-row').filter({ visible: true });
@@ -59,7 +59,7 @@ test("the add-ons' source counts update, 4K comes first, and a played film is in
   await expect(rows(page)).toHaveCount(2);
   await button(page, 'Back').click();
   await button(page, 'Go back').click();
-  // Home kept its scroll position, and the new row was added above.
+  // Scrolls up to the new row, since Home kept its scroll position when the row was added above.
   await page.mouse.wheel(0, -10_000);
   await expect(described(page, /left$/, FILM)).toBeAttached();
 });
@@ -107,7 +107,7 @@ test("a link that fails together with the whole network isn't marked as expired"
   await offer();
   await enterWith(page, world, ['cinemeta']);
   await pressPlay(page, FILM);
-  // The source has played before, which must not matter for the login page that replaces it now.
+  // Plays the source first. Even then, a login page in its place must not count as an expired link.
   await sourceRow(page, 'Card 1080p').click();
   await expectPlaying(page);
   await pressControl(page, 'Close player');

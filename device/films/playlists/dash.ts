@@ -17,8 +17,8 @@ const ADDRESS_ATTRIBUTES = new Set(['media', 'initialization', 'sourceurl', 'ind
 const DROPPED = new Set(['patchlocation', 'contentsteering', 'importedmpd', 'href']);
 
 /**
- * Players accept an unescaped "&" and any comment, but the parser doesn't. CDATA sections are matched to leave them
- * unchanged.
+ * Matches an unescaped "&" and comments, which players accept but the parser may reject. Also matches CDATA sections,
+ * to leave them unchanged.
  */
 const LENIENT = /<!--.*?(?:-->|$)|<!\[CDATA\[.*?(?:\]\]>|$)|&(?!#?\w+;)/gs;
 
@@ -45,12 +45,12 @@ const textOf = ({ children }: XmlElement) =>
 
 /**
  * Rewrites a DASH manifest, keeping only elements, attributes and text. URLs become paths of the companion, except
- * relative ones below their base: players resolve templates against the base URL of each representation.
+ * relative ones in the folder of their base URL: players resolve templates against the base URL of each representation.
  */
 export function rewriteDash(xml: string, { pathOf, base: own, isForProgram }: DashOptions): string {
   const mediaPath = (address: string, base: URL) =>
     /^(?![\w+.-]*:|\.\.)[\w$%.~-][^\s\\]*$/.test(address)
-      ? // A leading template variable could expand to an absolute URL.
+      ? // Adds "./", since a leading template variable could expand to an absolute URL.
         address.replace(/^\$/, './$')
       : pathOf(address, 'media', base);
 

@@ -42,7 +42,7 @@ function writeAttributes(attributes: Record<string, string>): string {
     .map(([name, value]) =>
       PLAIN.test(value) && (UNQUOTED.test(name) || value === 'NONE')
         ? `${name}=${value}`
-        : // In ffmpeg, a backslash before the closing quote would extend the value.
+        : // Removes backslashes too: in ffmpeg, one before the closing quote would extend the value.
           `${name}="${value.replace(/["\\]/g, '')}"`,
     )
     .join(',');

@@ -2,8 +2,8 @@ import { rewriteDash } from './dash';
 import { rewriteHls } from './hls';
 
 /**
- * Identifies one of a film's playlists. The mark is the end of a path, so that the path alone decides whether a
- * response is rewritten, not the host.
+ * Identifies one of a film's playlists. `withMark` appends it to the path. Only responses to such paths are rewritten
+ * as playlists, whatever the host sends.
  */
 export interface PlaylistMark {
   /** 0 for the film's main playlist. Its variants count from 1. */
@@ -91,7 +91,7 @@ export class Playlists {
       const path = kind === 'dash' ? this.prefixPathOf(url.href, address) : this.pathOf(url.href, address);
       if (wanted === 'media') return path;
       if (kind === 'dash') return withMark(path, mark);
-      // Variants of variants could be nested endlessly.
+      // Rejects variants of variants, since they could be nested endlessly.
       if (mark.variant > 0 || ++variants > MAX_VARIANTS) return NOWHERE;
       return withMark(path, { variant: variants, start: mark.start });
     };

@@ -213,7 +213,10 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
   );
 }
 
-/** As wide as the largest avatars. Not a themed style, which would be scaled on tablets, unlike the avatars. */
+/**
+ * Padding beside the content, which is as wide as the largest row of avatars. Not in the themed styles, which are
+ * scaled on tablets, unlike the avatars.
+ */
 const EDGE = 22;
 const column = { maxWidth: 400 + 2 * EDGE, paddingHorizontal: EDGE };
 

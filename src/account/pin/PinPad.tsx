@@ -55,7 +55,7 @@ export function PinPad({ length, maxLength = PIN_LENGTH, onKey: onDigit, onDelet
       >
         {Array.from({ length: maxLength }, (_, index) => (
           <View
-            // biome-ignore lint/suspicious/noArrayIndexKey: a dot is its place in the row
+            // biome-ignore lint/suspicious/noArrayIndexKey: the dots never change their order
             key={index}
             style={[styles.dot, index < length && (error ? styles.wrong : styles.filled)]}
           />

@@ -86,7 +86,10 @@ function takeEntry(manager: PinManager): PinManager {
   }
 }
 
-/** Continues from the account's password, which is sent at once to turn the PIN off, or later with the new PIN. */
+/**
+ * Continues after the user has entered the account's password. `turnOff` sends it at once, `newPin` later, together
+ * with the new PIN.
+ */
 export function continueWithPassword(manager: PinManager, way: 'newPin' | 'turnOff', lockedMs: number): PinManager {
   const { request, password } = manager;
   if (request) return manager;
@@ -114,7 +117,7 @@ export function requestFailed(manager: PinManager, failure: unknown): PinManager
   const { request, mode } = manager;
   const isLocked = isKidPinLockedError(failure);
   const stopped = { ...manager, request: null, entry: '', newPin: '' };
-  // Without a response, the entry may have been right.
+  // `text` blames the entry, which may have been right if there was no response.
   const orNoResponse = (text: Message) => (hasNoResponse(failure) ? noResponseText(failure) : t(text));
   if (request?.accountPassword) {
     const step = isLocked && request.newPin ? 'menu' : 'forgot';

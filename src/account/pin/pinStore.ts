@@ -93,7 +93,7 @@ export function createPinStore(services: PinStoreServices) {
     store.setState({ hasPin });
     if (hasPin === false) storage.setItem(HAS_NO_PIN_KEY, '1');
     else if (hasPin) storage.removeItem(HAS_NO_PIN_KEY);
-    // Another device has removed the PIN while this one asked for it.
+    // If another device has removed the PIN while this one asks for it, the guarded action may continue.
     if (hasPin === false) question.answer(true);
     const startsElsewhere = (hasPin === true) !== (before === true);
     if (startsElsewhere && !isManagersOwn && managerStore.getState().manager) startManager();
@@ -160,7 +160,8 @@ export function createPinStore(services: PinStoreServices) {
   function succeed(request: PinRequest, isLate = false): void {
     unconfirmed = null;
     if (request.accountPassword) throttle.resetPinResetThrottle();
-    // After a lost response, the user may already have sent the same change again.
+    // `isLate`: the response was lost, and the change was confirmed later. The open manager then shows the success,
+    // unless it is sending another change.
     const sent = managerStore.getState().manager?.request;
     const isSentAgain = sent === null || (sent !== undefined && sent.newPin === request.newPin);
     const wasShown = isShown(request) || (isLate && isSentAgain);

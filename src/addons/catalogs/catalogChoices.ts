@@ -66,7 +66,7 @@ export function buildDiscoverCatalogGroups(rows: readonly CatalogRow[]): Discove
   return [...groups.values()];
 }
 
-/** Whether the catalogue's "genres" are years. The screen filters these again, since add-ons match years loosely. */
+/** Whether the "genres" are years. The screen then filters by year itself too, since add-ons match years loosely. */
 export const isYearGenreCatalog = ({ genreOptions }: Pick<CatalogRow, 'genreOptions'>): boolean =>
   genreOptions.length > 0 && genreOptions.every((option) => /^\d{4}$/.test(option));
 

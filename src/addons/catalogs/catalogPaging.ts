@@ -88,8 +88,8 @@ interface ReadingOptions {
 }
 
 /**
- * Loads the pages after `soFar`, and yields after each one. Ends with the catalogue, after `ENOUGH_TITLES` new titles,
- * or after `MAX_PAGES`, since an endless catalogue may have no match.
+ * Loads the pages after `soFar`, and yields after each one. Stops at the catalogue's end, after `ENOUGH_TITLES` new
+ * titles, or after `MAX_PAGES`, since an endless catalogue may have no wanted title.
  */
 export async function* loadMoreCatalogPages(
   soFar: CatalogPage,

@@ -28,7 +28,7 @@ export function TrackingConsentDialog({
   const styles = useThemedStyles(themedStyles);
   const { height } = useWindowDimensions();
   const [ticked, setTicked] = useState({ addonName, is: false });
-  // The next add-on needs its own consent.
+  // Unticks the box for the next add-on, which needs its own consent.
   if (ticked.addonName !== addonName) setTicked({ addonName, is: false });
   const isTicked = canConsent && ticked.is;
   const title = t('Install {name}', { name: addonName ?? '' });

@@ -50,7 +50,7 @@ export function createConsentStore(services: ConsentStoreServices) {
         const before = changes;
         const consented = await consents.fetchTrackingConsents().catch(() => null);
         if (!isWanted) return;
-        // The response may be older than the last change.
+        // Repeats the request if a consent was changed meanwhile, since the response may be older.
         if (before !== changes) return fetchConsents();
         store.setState({ known: consented });
       };

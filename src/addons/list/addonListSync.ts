@@ -66,7 +66,8 @@ export function createAddonListSync(api: ApiClient, clock: Clock = systemClock) 
       const { data, headers } = await api.get('/sync/addons');
       const { addons, addonsSeededAt, removedDefaultAddonIds, serverTime } = data;
       requireField(Array.isArray(addons), 'a list of add-ons');
-      // Backends without `serverTime` send the `date` header, which has no fractions of a second.
+      // Backends without `serverTime` send the `date` header. A second is added, since the header is rounded down to
+      // whole seconds.
       const answeredAt = parseTime(serverTime) ?? Date.parse(headers.date ?? '') + 1000;
       return {
         addons: addons.map((addon: SyncedAddon) => ({

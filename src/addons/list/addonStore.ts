@@ -92,7 +92,7 @@ export function createAddonStore(services: AddonStoreServices) {
     });
   }
 
-  /** Fetches unreadable manifests again, once until the app restarts. */
+  /** Fetches unreadable manifests again, at most once per start of the app. */
   async function repair(): Promise<void> {
     hasTriedRepair = true;
     const isSameAccount = watchAccount();
@@ -107,7 +107,8 @@ export function createAddonStore(services: AddonStoreServices) {
     // Accounts with an unconfirmed email address aren't synced: it may be mistyped, and add-on URLs may contain API
     // keys.
     const accountId = user && isConfirmed(user) ? user.id : null;
-    // The account may have a list from another device by now, so the guest's add-ons are added to it.
+    // If the email address was just confirmed, the account may already have a list from another device. The add-ons
+    // that were installed here are added to that list.
     if (accountId && accountId === unconfirmedId) service.queueGuestAddons();
     unconfirmedId = accountId ? undefined : user?.id;
     if (accountId !== owner.accountId) {

@@ -119,8 +119,8 @@ export const seedOf = ({ id, manifest }: InstalledAddon): AddonSeed | undefined 
   );
 
 /**
- * Gives a default add-on the URL from the current launch settings, since it may have been installed with others, and
- * the manifest that was fetched from there, if any. Add-ons whose URL the user chose stay unchanged.
+ * Gives a default add-on the URL from the current launch settings, which may have changed since it was installed. Uses
+ * the manifest that was fetched from this URL, if any. Add-ons whose URL the user chose stay unchanged.
  */
 export function withCurrentUrl(addon: InstalledAddon, fetched: AddonSeed | null): InstalledAddon {
   const seed = seedOf(addon);

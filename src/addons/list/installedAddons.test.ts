@@ -24,7 +24,7 @@ test('an install finds the add-on that it replaces by its address, else by its i
   install('stremio://ONE.test/Key/manifest.json', { id: 'one', version: '2' });
   install('https://one.test/key/manifest.json', { id: 'three' });
   install('http://two.test/manifest.json', { id: 'four' });
-  // Its new id belongs to another add-on.
+  // This add-on keeps the id "two", since another one already has "one".
   install('https://two.test/manifest.json', { id: 'one' });
   install('https://moved.test/manifest.json', { id: 'three' });
   expect(summary()).toEqual([

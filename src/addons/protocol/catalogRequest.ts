@@ -50,7 +50,7 @@ export function createCatalogRequest(http: AddonHttp) {
       try {
         return await requestPage(baseUrl, extra ? [...catalog, extra] : catalog);
       } catch (error) {
-        // Add-ons of static files have a single page, whose URL has no `skip`.
+        // Add-ons that consist of static files don't support `skip`, so the first page is also tried without it.
         if (extra !== FIRST_PAGE || describeAddonFailure(error) !== '404') throw error;
         return await requestPage(baseUrl, catalog);
       }

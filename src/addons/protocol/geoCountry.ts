@@ -16,7 +16,7 @@ function countryCode(value: unknown, length: number): string | null {
   return code.length === length && /^[a-z]+$/.test(code) ? code : null;
 }
 
-/** Asks the backend only once until the app restarts, even if the request fails. Never throws. */
+/** Asks the backend at most once per start of the app, even if the request fails. Never throws. */
 export function createGeoCountry(api: Pick<ApiClient, 'get'>): () => Promise<GeoCountry> {
   let result: Promise<GeoCountry> | undefined;
 

@@ -12,7 +12,7 @@ interface Queue {
   running: number;
   /** Each callback starts one request. */
   waiting: (() => void)[];
-  /** Start of the current time without data. Null if no request is running, unless the last one timed out. */
+  /** Since when no data has arrived. Null if no request is running, unless the last one timed out. */
   silentSince: number | null;
   /** When data last arrived, or a request last ended. */
   receivedAt: number;

@@ -56,7 +56,7 @@ export function useInstalledList() {
     async restore(): Promise<void> {
       try {
         await restoreDefaults();
-        // `restoreDefaults` skips add-ons that don't respond.
+        // `restoreDefaults` skips add-ons that don't respond, so one may still be missing.
         if (isDefaultMissing(addonService.getInstalledAddons())) throw new Error();
       } catch (error) {
         const message = (error instanceof Error && error.message) || t('Could not restore default addons');

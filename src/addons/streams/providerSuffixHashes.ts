@@ -1,6 +1,6 @@
 /**
- * Codes for the hosts of many streams, so that reports can tell providers apart without naming them. A key is the
- * SHA-256 hash of a host name's end. The code is the start of the hash of the provider's first host.
+ * Codes for the providers of many streams, so that reports can tell them apart without naming them. A key is the
+ * SHA-256 hash of a provider's domain. The code is the start of the hash of the provider's first domain.
  */
 export const PROVIDER_SUFFIX_HASHES: Readonly<Record<string, string>> = {
   b6231674dd12fc9365c78d627ed9046186293762b85f3ce165a5258bbb838e51: 'b6231674dd12',

@@ -5,8 +5,8 @@ import { extractInfoHash, normalizeInfoHash } from './infoHash';
 const HASH_PLACES = [/btih:([a-z\d]{32,40})/i, /\b([\da-f]{40})\b/i, /\b([a-z2-7]{32})\b/i];
 
 /**
- * The first valid info hash in a text, as 40 hexadecimal digits. Members of a watch party compare hashes of it, so the
- * patterns must match those of their apps. `extractInfoHash` differs.
+ * The first valid info hash in a text, as 40 hexadecimal digits. Members of a watch party use it to recognize the same
+ * file, so all versions of the app must find the same one. `extractInfoHash` uses other patterns.
  */
 export function findInfoHash(text: string | null | undefined): string | null {
   for (const place of text ? HASH_PLACES : []) {

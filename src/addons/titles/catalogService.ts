@@ -165,7 +165,7 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     return typeof found === 'boolean' ? found : undefined;
   }
 
-  /** Also returns the public metadata add-on's record if the first add-on's has no genres in English. */
+  /** Returns the title's record, followed by the public metadata add-on's if the first has no genres in English. */
   async function recordsFor(type: string, id: string): Promise<AddonMeta[] | null> {
     const meta = await metaFor(type, id);
     if (!meta) return null;
@@ -224,7 +224,10 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
   return {
     getMetadataOrThrow,
 
-    /** A key that changes when an unknown title may be found: with other add-ons, or after leaving a kid's profile. */
+    /**
+     * A key that changes when a title that wasn't found is worth another look-up: after a change of add-ons, or after
+     * leaving a kid's profile.
+     */
     getMetadataSources: (): string =>
       [profiles.getActiveProfileIsKid(), ...addons.getMetaAddons().map(({ manifestUrl }) => manifestUrl)].join(' '),
 

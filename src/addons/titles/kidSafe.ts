@@ -77,8 +77,8 @@ export function kidGenresOf({ type, genreOptions }: GenreChoice): string[] | nul
 }
 
 /**
- * Removes genres that aren't for kids or aren't understood, and catalogues that have no others. A catalogue without a
- * genre for kids stays empty until the user selects another genre.
+ * Removes genres that are unsuitable for kids or aren't understood, and catalogues that have no other genres. If none
+ * of the remaining genres is made for kids, the catalogue stays empty until the user selects one.
  */
 export const kidSafeRows = (rows: readonly CatalogRow[]): CatalogRow[] =>
   rows.flatMap((row) => {

@@ -72,7 +72,8 @@ function useNavigationTheme(): Theme {
 
 /** Opens sign-in when the session is lost, and the profile picker when the active profile is deleted. */
 function useRedirectOnLoss(hasSession: boolean): void {
-  // Counted, and handled in an effect, because a new stack accepts no actions before its own effects have run.
+  // Number of active profiles that were deleted. An effect opens the profile picker when it changes, since a new
+  // navigation stack accepts no actions before its own effects have run.
   const [lostProfiles, setLostProfiles] = useState(0);
   const { showDialog, closeDialogs } = useDialog();
   const auth = useAuthStore();
@@ -112,7 +113,7 @@ function useSessionChecks(): void {
     const checkAfterFilm = async () => {
       const isClosed = wasFilmOpen && !isFilmOpen();
       wasFilmOpen = isFilmOpen();
-      // A session that the backend has rejected is no longer stored.
+      // If no session is stored any more, the backend has rejected it, so the account is checked.
       if (isClosed && !getAccessToken() && !(await tokenStore.hasStoredSession())) auth.getState().checkAccount();
     };
     const ends = [
@@ -149,7 +150,8 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
   const areProfilesReady = useProfiles((state) => state.isReady);
   const theme = useNavigationTheme();
   const firstRoute = useFirstRoute({ user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady });
-  // If a guest's new account ends before its confirmation, `isGuest` is true again. Sign-in must open anyway.
+  // If a guest signs up, and the new session ends before the address is confirmed, `isGuest` is true again. Sign-in
+  // must open anyway.
   useRedirectOnLoss(!wasSessionEnded && (user !== null || isGuest));
   useSessionChecks();
   useEffect(() => preloadTabs('Home'), []);

@@ -53,7 +53,7 @@ const DAY_MS = 86_400_000;
 export const addDays = (day: string, days: number): string =>
   new Date(Date.parse(day) + days * DAY_MS).toISOString().slice(0, 10);
 
-/** A `Date` within the day, for formatting it. Noon, since a change of clocks can skip midnight. */
+/** A `Date` within the day, for formatting it. Noon, since midnight may not exist when daylight saving time begins. */
 export const noonOf = (day: string): Date => new Date(`${day}T12:00:00`);
 
 function formatEpisodes(seasonNumber: number, episodes: readonly number[]): string {

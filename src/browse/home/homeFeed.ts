@@ -35,7 +35,7 @@ interface HomeRowChoices {
   hiddenHomeRows: readonly string[];
 }
 
-/** Places the media servers' titles in progress after those in Kinzo, unless the user moved the row. */
+/** Default position of the media servers' titles in progress: after Kinzo's own. Used until the user moves the row. */
 function besideContinue(ids: readonly string[]): string[] {
   const others = ids.filter((id) => id !== SERVER_CONTINUE_ROW_ID);
   return others.toSpliced(others.indexOf('continue') + 1, 0, SERVER_CONTINUE_ROW_ID);

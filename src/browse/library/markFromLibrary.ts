@@ -14,7 +14,10 @@ interface SeriesMarkServices {
   loadEpisodes(imdbId: string): Promise<Episodes>;
 }
 
-/** The series' episodes in the history or with a mark. Unmarking needs no others, so it works without add-ons. */
+/**
+ * The series' episodes that are in the history or marked as watched. Marking a series as unwatched needs no others, so
+ * it works without add-ons.
+ */
 function seenEpisodes(imdbId: string, { history, watchedIndex }: LibraryState): Episodes {
   const rows = [...idsOfIndex(watchedIndex), ...history].filter((row) => row.imdbId === imdbId);
   const episodes = rows.map(({ season, episode }) => ({ season: season ?? undefined, episode: episode ?? undefined }));
@@ -22,8 +25,8 @@ function seenEpisodes(imdbId: string, { history, watchedIndex }: LibraryState): 
 }
 
 /**
- * Marks a series and its episodes. If the episodes aren't known yet, marks the series at once, and the episodes after
- * loading them. Rejects, and removes the mark, if loading fails or the backend refuses.
+ * Marks a series and its episodes as watched or unwatched. If the episodes aren't known yet, marks the series at once,
+ * and the episodes after loading them. Rejects, and removes the mark, if loading fails or the backend refuses.
  */
 export async function markSeriesFromLibrary(
   { library, profileId, knownEpisodes, loadEpisodes }: SeriesMarkServices,

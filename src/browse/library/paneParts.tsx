@@ -87,7 +87,7 @@ export function PaneHeading({ logo, title, subtitle, error, children }: PaneHead
   );
 }
 
-/** Entries without an IMDb id can't be opened or removed, so they have no menu. */
+/** Titles in progress, with menus. Entries without an IMDb id have none, since they can't be opened or removed. */
 export function InProgressRow({ entries, library }: { entries: readonly ContinueEntry[]; library: KinzoLibrary }) {
   const open = useOpenContinueEntry(false);
   const layout = useSettings(({ settings }) => settings.continueWatchingLayout);

@@ -94,7 +94,7 @@ export function useKinzoLibraryRows() {
     const list = buildContinueWatchingList(history, episodeSignals, dismissals, library);
     const entries = libraryInProgress(list, hiddenIds);
     const inProgressIds = new Set(entries.map(({ imdbId }) => imdbId));
-    // `getCachedSeriesFacts` reads episodes that are loaded together with `episodeSignals`.
+    // `getCachedSeriesFacts` reads a cache that changes with `episodeSignals`, so it needs no other dependency.
     const sources = { watched, hiddenIds, inProgressIds, seriesFacts: getCachedSeriesFacts };
     return { inProgress: entries, factsFor: (item: LibraryItem) => factsOf(item, sources) };
   }, [history, episodeSignals, dismissals, library, ids, watched]);

@@ -41,7 +41,7 @@ export function useTrackerRows(trackerId: TrackerId, orderSources: OrderSources)
   const metas = useTitleMeta(
     started.flatMap(({ imdbId, type, runtimeSeconds }) => (imdbId && !runtimeSeconds ? [{ imdbId, type }] : [])),
   );
-  // Entries without a `pausedAt` count as paused just now, and follow the library's order among themselves.
+  // The list is sorted by date below. Entries without a `pausedAt` all have the current time, so they keep this order.
   const entries = sortByLibraryOrder(
     started.map((playback) => continueEntryOf(playback, metas)),
     ({ imdbId, watchedAt }) => orderKeyFor(orderSources, { imdbId, lastWatchedAt: watchedAt }),

@@ -129,7 +129,7 @@ export class ArtController {
     if (this.candidates.length === 0) return;
     this.loadTimer = this.after(this.loadTimeoutMs, () => {
       this.loadTimer = undefined;
-      // On a slow connection, requesting a second URL would only take more time.
+      // Waits longer while any image is receiving data: a second request would only slow down a slow connection.
       if (this.env.arePicturesLoading()) this.armLoadTimer();
       else this.handleError();
     });

@@ -98,7 +98,7 @@ interface PosterInfo {
 
 /**
  * Poster URLs, best first: `poster`, the artwork service's, Kitsu's for anime without an IMDb id, and the tracker's. If
- * `poster` is from a public image service, the artwork service's comes before it, since that has the size of a card.
+ * `poster` is from a public image service, the artwork service's URL comes first, since its image is card-sized.
  */
 function posterCandidates({ poster, imdbId, simklPoster }: PosterInfo): string[] {
   const given = addressOf(poster);

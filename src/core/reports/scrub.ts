@@ -49,7 +49,7 @@ const HOST_ENDINGS =
 
 const HEX_GROUP = '[\\da-f]{1,4}';
 
-/** For free text only. Context consists of known tokens, which these rules would take for hosts and ids. */
+/** Not applied to a report's `context`, since these rules would take its tokens for hosts and ids. */
 const FREE_TEXT_RULES: readonly Rule[] = [
   [
     new RegExp(

@@ -68,7 +68,7 @@ export function createBackendOnline(services: BackendOnlineServices) {
 
     /**
      * Records whether the backend responded to a request. A refusal is a response too. Requests that the subscribers
-     * sent don't cause the next call: if one route always responds and another never does, that would never end.
+     * sent don't cause the next call: if one route always responds and another never does, the calls would never end.
      */
     noteRequest(wasAnswered: boolean): void {
       const isOfRound = clock.now() - emittedAt < ROUND_MS;

@@ -11,7 +11,7 @@ export function isProfileNotFound(status: number | undefined, body: unknown): bo
   return /profile not found/i.test(text) || (body as { messageKey?: unknown }).messageKey === MESSAGE_KEY;
 }
 
-/** A 404 about another profile says nothing about the active one. */
+/** False for a 404 about another profile, which says nothing about the active one. */
 export function shouldDropActiveProfile(
   status: number | undefined,
   body: unknown,

@@ -53,7 +53,7 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
       } catch {
         // Unreadable credentials count as missing: the user signs in again.
       }
-      // Credentials that were written or removed meanwhile are newer.
+      // Doesn't overwrite a newer entry: the credentials may have been written or removed meanwhile.
       if (!cache.has(key)) cache.set(key, secret);
       return cache.get(key) ?? null;
     },

@@ -31,7 +31,7 @@ export interface Registration extends Credentials {
   profileName?: string | undefined;
 }
 
-/** Accounts from before addresses were confirmed lack the field. */
+/** Accounts that are older than email confirmation lack the field, and count as confirmed. */
 export const isConfirmed = ({ emailVerified }: AccountUser): boolean => emailVerified !== false;
 
 export const USER_KEY = 'user';
@@ -132,7 +132,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
       try {
         await api.post('/auth/account/delete', { password, confirmation: 'DELETE' });
       } catch (error) {
-        // An earlier request deleted the account, but its response got lost.
+        // If the account is gone, an earlier request has deleted it, and only the response got lost.
         if (!tokens.isAccountGone()) {
           if (user && isRefusal(error)) storeUser(user);
           throw error;

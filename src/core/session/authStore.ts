@@ -65,8 +65,8 @@ const isSameName = (one: string, other: string): boolean => one.toLowerCase() ==
 
 /**
  * Tracks who uses the app. When the user changes, the former user's data is deleted, with two exceptions:
- * - A guest's data stays until the first profile of their new account has adopted it. The account's address may be
- *   mistyped.
+ * - A guest's data stays until the first profile of their new account has adopted it, since the account is useless if
+ *   its email address was mistyped.
  * - Unsent changes of a session that was ended elsewhere wait for that user's next sign-in.
  *
  * The stored user shows at once, while the session is being restored. Only a refusal by the backend signs the user
@@ -180,7 +180,7 @@ export function createAuthStore(services: AuthStoreServices) {
         throw error;
       });
     });
-    // Noted only now that the backend has created the account. Before, the address might have belonged to an older
+    // The address is noted only after the backend has created the account. Before, it might have belonged to an older
     // account, which mustn't adopt the guest's data unasked.
     if (guest.isGuest()) guest.noteOwnAccount(user.email);
     else wipe();
@@ -191,7 +191,8 @@ export function createAuthStore(services: AuthStoreServices) {
   async function signOut<Result>(operation: () => Promise<Result>, ending: Ending = {}): Promise<Result> {
     const { wasSessionEnded } = ending;
     const { user } = store.getState();
-    // Kid limits stay until the same user signs in again, which is impossible for a deleted account.
+    // Kid limits stay until the same user signs in again. They aren't kept for a deleted account, which nobody can sign
+    // in to.
     const isKidLimited = wasSessionEnded && !auth.isAccountGone();
     const result = await changeAccount(operation);
     if (isKidLimited && user) keepKidLimits(storage, user.id);
@@ -217,7 +218,8 @@ export function createAuthStore(services: AuthStoreServices) {
       if (own === generation) setUser(user);
     } catch (error) {
       if (hasToken && !isAuthError(error)) throw error;
-      // A refused session has been removed from storage. One that is still stored just couldn't be renewed yet.
+      // A refused session has been removed from storage. One that is still stored just couldn't be renewed, so the user
+      // stays signed in.
       const isForbidden = error instanceof RequestFailure && error.response?.status === 403;
       if (!isForbidden && (await auth.hasStoredSession())) throw error;
       if (own !== generation) return;
@@ -266,7 +268,7 @@ export function createAuthStore(services: AuthStoreServices) {
         try {
           await signOut(() => auth.deleteAccount(password), { wasAccountDeleted: true });
         } catch (error) {
-          // The account may be deleted even though the response got lost.
+          // The account may have been deleted although the response got lost, so it is loaded again.
           if (!isRefusal(error)) void check.run();
           throw error;
         }

@@ -48,7 +48,7 @@ export function createGuestSession(
         [guestLibraryKey, guestHistoryKey].some((list) => readStoredRows(storage, list).length > 0)
       );
     },
-    /** Downloads stay on the device for the next guest. */
+    /** Whether the guest has downloads. Unlike the guest's other data, they stay on the device for the next guest. */
     hasDownloads: () => recordsIn(storage.getJSON(guestDownloadsKey)).length > 0,
     clearData() {
       clearProfileStorage(storage, GUEST_PROFILE_ID);

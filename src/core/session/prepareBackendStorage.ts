@@ -26,7 +26,7 @@ const keysAt = (device: KeyValueStore, prefix: string) => device.keys().filter((
 
 async function move(device: KeyValueStore, secrets: SecureStore, from: string, to: string): Promise<void> {
   const [source, target] = [open(device, from), open(device, to)];
-  // Ignores a token without a user. An interrupted migration may have left it behind, after it had moved the user.
+  // Ignores a token without a user: an interrupted migration may have moved the user and left the token behind.
   const token = source.getItem('user') && (await secrets.get(from + REFRESH_TOKEN_KEY).catch(() => null));
   // If this fails, the user has to sign in again.
   if (token) await secrets.set(to + REFRESH_TOKEN_KEY, token).catch(() => {});

@@ -90,7 +90,7 @@ const SETTINGS = {
     initial: null,
     read: (value: unknown) => (isRecord(value) || value === null ? (value as BadgeRuleset | null) : undefined),
   },
-  /** Settings from before subtitle styles lack fields, which then have the defaults of that time. */
+  /** Settings of versions without subtitle styles lack fields, which then get the defaults of those versions. */
   subtitleAppearance: {
     initial: PHONE_DEFAULT_APPEARANCE,
     read: (value: unknown): SubtitleAppearance | undefined =>

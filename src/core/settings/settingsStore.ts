@@ -108,16 +108,17 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     // After a change of profile, another run does the rest.
     const isCurrent = () => session === currentSession() && loads === profileChanges;
     const hasUnsent = unsent.of(id).length > 0;
-    // A slow earlier push could arrive after this one and undo it.
+    // Waits for the previous push, which could otherwise arrive after this one and undo it.
     if (hasUnsent) await pushes.get(id);
     if (!isCurrent()) return;
     const received = receivedCount;
     const values = await sync.pullSettings(id);
     if (!isCurrent()) return;
-    // The response may be older than an update received meanwhile.
+    // Starts again if an update was received meanwhile, since the response may be older.
     if (received !== receivedCount) return syncProfile(id);
     const sent = applyReceived(id, values);
-    // Changes made meanwhile wait for the next run, since another device may have changed the settings since.
+    // If nothing was unsent when this run began, nothing is sent. Changes made since then wait for the next run, which
+    // first reads the backend's settings again.
     if (!hasUnsent) return;
     const push = sync.pushSettings(sent, id, unsent.of(id));
     pushes.set(

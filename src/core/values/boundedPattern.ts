@@ -50,7 +50,7 @@ function parsePart(token: string, tokens: string[], flags: string): Part {
   return { kind: 'look', part, isBehind: token.includes('<'), isNegative: token.endsWith('!') };
 }
 
-/** Caches character positions, since many rules with mostly the same characters are tested on each text. */
+/** Caches where each character pattern occurs in the last text, since many rules look for the same characters. */
 let lastText = '';
 const placesInLastText = new Map<string, bigint>();
 

@@ -111,7 +111,7 @@ function Tile({ tile: { label, value, detail, logo } }: { tile: AboutTile }) {
   );
 }
 
-/** Three columns, so that both bars start after the longer label in any language. */
+/** Labels, bars and amounts are three columns, so that both bars start after the longer label in any language. */
 function Bars({ bars }: { bars: BudgetBars }) {
   const styles = useThemedStyles(themedStyles);
   const isFestive = useChristmasTouches();

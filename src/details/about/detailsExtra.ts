@@ -89,7 +89,7 @@ export function detailsExtraOutcome(status: number | null, body: unknown): Detai
   };
 }
 
-/** Kids see no trailers, since they open the video site. */
+/** Kids see no trailers, since a trailer opens the video site. */
 export function visibleTrailers(
   trailers: readonly Trailer[],
   isKid: boolean,

@@ -99,9 +99,9 @@ export function ratingTooltip(season: number, rated: EpisodeRating, today: strin
 const titleKey = (text: string | undefined) => text?.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '');
 
 /**
- * Returns the add-on's episode for a rated one, since the two sources may use different numbers. The same numbers match
- * if the air dates are at most a week apart. Otherwise, returns the episode within that week with the same name, or
- * else the nearest.
+ * Returns the add-on's episode for a rated one, since the two sources may number episodes differently. An episode with
+ * the same number matches if the air dates are at most a week apart. Otherwise, returns the episode within that week
+ * with the same name, or else the nearest.
  */
 export function ratedEpisodeTarget(
   season: number,

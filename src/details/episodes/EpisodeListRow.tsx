@@ -24,7 +24,7 @@ export interface EpisodeListRowProps extends Omit<EpisodeViewState, 'state'> {
   rating: string | null;
   date: string | null;
   unaired: boolean;
-  /** The add-on doesn't allow playback before the release date. */
+  /** Whether the episode can't be played yet, since the add-on doesn't allow it before the release date. */
   scheduled: boolean;
   blurred: boolean;
   /** Whether this episode's progress can't be saved, although the title has an IMDb id. */
@@ -107,7 +107,10 @@ export function EpisodeListRow(props: EpisodeListRowProps) {
   );
 }
 
-/** Texts are positioned by default, so the browser would paint each one in its own layer. A long list has hundreds. */
+/**
+ * Overrides the default `position: relative`, for which the browser would paint each text in a layer of its own. A long
+ * list has hundreds.
+ */
 const IN_FLOW = { position: 'static' } as const;
 
 const themedStyles = themed((colors) => ({

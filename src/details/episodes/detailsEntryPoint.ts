@@ -12,8 +12,8 @@ interface EntryPoint {
 type EpisodeRow = HistoryItem & { season: number; episode: number };
 
 /**
- * Returns where a profile continues a series: at the last unfinished episode, else after the furthest watched one, even
- * if there is no such episode.
+ * Returns the episode with which a profile continues a series: the last unfinished one, else the one after the furthest
+ * watched episode, which may not exist.
  */
 export function detailsEntryPoint(history: readonly HistoryItem[], imdbId: string | null): EntryPoint | null {
   const rows = history.filter(

@@ -20,7 +20,7 @@ import { trackingIdFor } from '../trackingId';
 /** How long a loaded page waits for the extra info, so that its top doesn't change after it is shown. */
 const DETAILS_REVEAL_GRACE_MS = 1200;
 
-/** Blames the connection only if it may be the cause. An HTML response may be a network's login page. */
+/** Blames the connection if it may be the cause. That includes HTML responses, which may be a network's login page. */
 function loadFailure(error: unknown): string {
   const word = describeAddonFailure(error);
   if (word === 'timeout') return t('The addon did not answer in time. Try again later.');

@@ -49,7 +49,7 @@ export function useShownTitle(
   const historyTitle = historyTitleFor(id, meta.name, showName);
   const pickSeason = (picked: number) => {
     setSeeksEntry(false);
-    // A rated season may be missing in the add-on.
+    // The ratings may include a season that the add-on doesn't list.
     if (episodes.seasons.has(picked)) setSeason(picked);
   };
   return {

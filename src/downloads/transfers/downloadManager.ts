@@ -85,7 +85,7 @@ export function createDownloadManager(services: ManagerServices) {
     await prepareFolder();
     if (existing) transfers.drop(profileId, key);
     const record = newRecord(request);
-    // The engine resumes a partial file at the same path if the source still has the same file.
+    // Deletes the old partial file, unless the new download has the same path: the engine can then resume it.
     if (existing && existing.filePath !== record.filePath) await deleteQuietly(files, existing.filePath);
     records.upsert(profileId, record);
     notify();

@@ -14,7 +14,7 @@ export function createSavedTitles(services: ManagerServices, notify: () => void)
   const { ensureArt, releaseArt } = createPosterCopies(services, notify);
 
   async function judge(profileId: string, { imdbId, type, episode }: TitleInfo): Promise<void> {
-    // If an anime has an IMDb id, the add-ons for anime don't know it, but those for films and series do.
+    // Add-ons for anime don't know IMDb ids, so an anime with such an id is also looked up as a film or series.
     const usualType = episode === undefined ? 'movie' : 'series';
     const meta =
       (await getMetadata(type, imdbId)) ?? (type === usualType ? null : await getMetadata(usualType, imdbId));

@@ -8,13 +8,13 @@ const PLACEHOLDER_SIZE_RATIO = 0.05;
 /** Includes the profile, since two profiles may download the same title. */
 export const transferId = (profileId: string, key: string): string => `${profileId}/${key}`;
 
-/** Debrid services send a short clip while they are still fetching the film. */
+/** Whether the file is only a placeholder: debrid services send a short clip while they are still fetching the film. */
 export function isPlaceholderTransfer(declaredBytes: number | undefined, actualBytes: number): boolean {
   if (!declaredBytes || !Number.isFinite(declaredBytes) || declaredBytes < PLACEHOLDER_MIN_DECLARED_BYTES) return false;
   return actualBytes > 0 && actualBytes < declaredBytes * PLACEHOLDER_SIZE_RATIO;
 }
 
-/** A busy page receives several delayed reports at once, too close together to measure a speed. */
+/** Reports that are closer together don't change the speed: a busy page receives several delayed ones at once. */
 const MIN_SAMPLE_MS = 500;
 
 export interface SpeedSample {

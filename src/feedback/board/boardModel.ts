@@ -55,7 +55,10 @@ function countsOf({ votes, downvotes, myVote, voted }: Fields, defaultVote: Vote
   return { votes: count(votes), downvotes: count(downvotes), myVote: isVote(myVote) ? myVote : legacyVote };
 }
 
-/** Returns null if the response contains no list. `remembered` is used for entries without the user's vote. */
+/**
+ * Returns null if the response contains no list. `remembered` are the votes stored on this device, for entries that
+ * don't state the user's vote.
+ */
 export function parseBoardItems(
   response: unknown,
   remembered: ReadonlyMap<string, Vote> = new Map(),

@@ -30,7 +30,7 @@ function bodyOf(form: FeedbackInput) {
   return buildFeedbackBody(form, info.appVersion ?? '0.0.0', { ...info, locale });
 }
 
-/** Never rejects. By `formId`, the backend recognises a form that it has already received, if its response was lost. */
+/** Never rejects. If the response was lost and the form is sent again, the backend recognises it by `formId`. */
 export async function sendFeedback(form: FeedbackInput, formId: string): Promise<SendResult> {
   try {
     const headers = { 'X-Kinzo-Request': formId };

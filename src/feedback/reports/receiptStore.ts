@@ -39,7 +39,7 @@ function createReceiptStore(device: KeyValueStorage) {
     return Object.fromEntries(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
   }
 
-  /** Adds entries to a map. A large map keeps only these and the ones of the device's own reports. */
+  /** Adds entries to a stored map. A large map keeps only the new entries and those for the device's own reports. */
   function merge(key: string, added: Record<string, string>): void {
     if (Object.keys(added).length === 0) return;
     const entries = Object.entries({ ...readMap(key), ...added });

@@ -79,7 +79,7 @@ export function statusLabel(item: FeedbackStatusItem): string {
   }
 }
 
-/** A fix in a later version is announced only once the user has that version. */
+/** A fix in a later version isn't announced until the user has installed that version. */
 const isFixedForThisVersion = (item: FeedbackStatusItem, appVersion: string) =>
   item.status === 'fixed' && compareVersions(fixedVersion(item), appVersion) !== 1;
 

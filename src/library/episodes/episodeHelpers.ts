@@ -82,7 +82,7 @@ export function episodeAfter(videos: readonly AddonVideo[], index: number): Addo
   return videos.slice(index + 1).find((video) => !isSame(video));
 }
 
-/** Season 1 follows the specials in the list, but playback doesn't continue there after the last special. */
+/** Whether the episode is the last special. Playback stops after it, although season 1 follows in the list. */
 export const isLastSpecial = (videos: readonly AddonVideo[], index: number): boolean =>
   videos[index]?.season === 0 && episodeAfter(videos, index)?.season !== 0;
 

@@ -18,7 +18,9 @@ export interface MarkedEpisode {
 export interface MarkEpisodesRequest {
   imdbId: string;
   watched: boolean;
-  /** Set if only marks are removed: the earlier progress to restore. Progress that the backend has isn't deleted. */
+  /**
+   * Earlier progress to restore when marks are removed. If set, the backend only deletes marks, not played progress.
+   */
   places?: readonly HistoryItem[] | undefined;
   episodes: readonly MarkedEpisode[];
   title?: string | undefined;

@@ -119,8 +119,8 @@ export function withoutSeriesMark(
     });
     return { ...request, episodes, places };
   });
-  // If the whole series had been watched before the mark, the mark has changed nothing and is ignored. `marked` can't
-  // tell, since it counts only the IMDb titles in `requests`.
+  // If the whole series had been watched before the mark, the mark has changed nothing and is ignored. `marked` doesn't
+  // show this: it is also 0 if the marked episodes belong to IMDb titles that aren't in `requests`.
   const coversNothing = Object.values(mark.episodes).every((runs) => runs === '');
   if (!coversNothing && (marked === 0 || seenAfter < marked)) return ofMark;
   return requests.map((request) => {

@@ -66,8 +66,7 @@ export function isDismissalInForce(
 }
 
 /**
- * Whether the row's title was dismissed after the row was saved. Dismissing a title also discards its progress from
- * before a mark (`placeBefore`).
+ * Whether the row's title was dismissed after the row was saved. Such progress isn't restored when a mark is removed.
  */
 export const isDismissedSince = (list: Dismissals, { imdbId, watchedAt }: HistoryItem): boolean =>
   list.some(

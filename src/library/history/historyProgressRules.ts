@@ -65,8 +65,8 @@ export const isPushableHistoryItem = (row: HistoryItem): boolean =>
   historyDurationSeconds(row) >= MIN_HISTORY_DURATION_SECONDS && historyProgressSeconds(row) > 0;
 
 /**
- * Keeps the watched progress of a row that is played again, with the new position. The longer duration counts: that of
- * a mark is a guess, and the position must lie within it.
+ * A watched row that is played again stays watched, and gets the new position. The longer of the two durations is kept,
+ * since a mark's duration is a guess and may be shorter than the position.
  */
 export function applyLocalRewatchSave(previous: HistoryItem | undefined, next: HistoryItem): HistoryItem {
   if (!isWatchedRow(previous) || !previous || isWatchedRow(next)) return next;

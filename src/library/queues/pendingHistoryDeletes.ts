@@ -102,9 +102,9 @@ export function keysCovering(rowKey: string): string[] {
 }
 
 /**
- * Whether the row has to be sent again after the deletion `entry`: it was played later, but some backends ignore when a
- * deletion was made, and have deleted it too. Rows that came from the backend are only sent again after a mark was
- * deleted (`isMark`).
+ * Whether the row has to be sent again after the deletion `entry`. Some backends ignore when a deletion was made, and
+ * also delete rows that were played later. Rows that came from the backend are only sent again if `entry` deletes a
+ * mark: such a deletion is sent even if the backend has already accepted a later save.
  */
 export function isPlayedSince(row: HistoryItem, entry: HistoryDelete): boolean {
   const isCovered = keysCovering(historyItemKey(row)).includes(historyItemKey(entry));

@@ -20,7 +20,10 @@ export const queuePendingDelete = (deletes: Deletes, entry: LibraryDelete): Dele
   entry,
 ];
 
-/** Keeps a removal with another time: the title may have been saved and removed again meanwhile. */
+/**
+ * Takes a sent or cancelled removal off the queue. One with another time stays, since the title was saved and removed
+ * again meanwhile.
+ */
 export const settlePendingDelete = (deletes: Deletes, { imdbId, at }: LibraryDelete): Deletes =>
   deletes.filter((entry) => entry.imdbId !== imdbId || entry.at !== at);
 

@@ -50,8 +50,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     const changed = history.filter(isChanged);
     const held = new Set(changed.map(historyItemKey));
     const isAnyCut = idsOfIndex(watchedIndex).some((row) => isChanged(row) && !held.has(historyItemKey(row)));
-    // The times of rows that were cut from the history are unknown. They are earlier than those of the newest rows, so
-    // the times of all rows are returned.
+    // If one of these rows was cut from the history, its time is unknown. The times of all rows are then returned, so
+    // that the edit is dated later than any of them.
     return (isAnyCut ? history : changed).map(({ watchedAt }) => parseTime(watchedAt));
   }
 

@@ -39,9 +39,9 @@ interface Turn {
 }
 
 /**
- * Runs requests about the same title one after the other, and requests about all titles alone, since some backends keep
- * what arrives last. Only saves don't wait for each other: the backend compares their dates, and the page may close
- * before the first response.
+ * Runs requests about the same title one after the other, since some backends keep what arrives last. A request about
+ * all titles never runs alongside another one. Only saves don't wait for each other: the backend compares their dates,
+ * and the page may close before the first response.
  */
 function createTurns() {
   const turns = new Set<Turn>();
@@ -81,8 +81,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   }
 
   /**
-   * Gives the title's row a later date than its removal. Some backends date a removal by its arrival, so edits that
-   * were made before would look older. The dates of the title's marks don't change. `removalTime` stores the new date,
+   * Gives the title's row a later date than its removal. Some backends date a removal by its arrival, so edits from
+   * before that time would look older. The dates of the title's marks don't change. `removalTime` stores the new date,
    * since the next edit has to be later even if the row is gone by then.
    */
   function dateAfterRemoval(profileId: string, imdbId: string): void {

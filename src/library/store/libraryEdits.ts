@@ -108,8 +108,9 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
           cwDismissals: cancelDismissal(cwDismissals, cancelled, true),
         };
       });
-      // A removal also takes the title off the watchlist. If it is cancelled before it was sent, that part still has to
-      // be sent, with the removal's time: another device may have added the title to the watchlist since.
+      // A removal also takes the title off the watchlist. If the removal is cancelled before it was sent, the watchlist
+      // change still has to be sent. It keeps the removal's time, so that it doesn't undo a later change by another
+      // device.
       const watchlist = item.watchlist ? at : cancelled?.at;
       push.schedule(imdbId, { isInLibrary: at, ...(watchlist && { watchlist }) });
       if (mirror) mirrorWatchlist(imdbId, item.type, false);

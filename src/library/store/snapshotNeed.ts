@@ -21,7 +21,10 @@ export function createSnapshotNeed(
   { storage, clock, queues }: { storage: KeyValueStorage; clock: Clock; queues: LibraryQueues },
   onNeed: () => void,
 ) {
-  /** The needs since the app started. After a restart, only the missing flag in `storage` shows that there was one. */
+  /**
+   * When each snapshot became necessary, and what it waits for. After a restart, only the missing flag in `storage`
+   * shows that a snapshot is needed.
+   */
   const needs = new Map<string, Need>();
   /** Profiles whose last snapshot request failed. */
   const missed = new Set<string>();

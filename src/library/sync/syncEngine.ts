@@ -71,7 +71,10 @@ function readRevisions(response: ApiEnvelope): RevisionPage {
   return response as unknown as RevisionPage;
 }
 
-/** The event for a change of an add-on, a profile or settings; undefined for others, which are sent as a list. */
+/**
+ * The event for a change of an add-on, a profile or settings. Undefined for library and history changes, which share
+ * one event.
+ */
 function accountEvent(profileId: string, revision: SyncRevision): SyncEvent | undefined {
   const { resource, resourceId, operation, data } = revision;
   const isDeleted = operation === 'delete' || !data;

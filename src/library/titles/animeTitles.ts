@@ -2,9 +2,7 @@ import { isAnimeCatalogId } from '../episodes/animeRefs';
 
 const trimmed = (text: unknown) => (typeof text === 'string' ? text.trim() : '');
 
-/**
- * The title to store in the history. Anime catalogues name single seasons, so theirs is replaced by that of the show.
- */
+/** The title to store in the history. Anime catalogues name single seasons, so the show's name is used instead. */
 export function historyTitleFor(
   catalogId: string | null | undefined,
   name: unknown,

@@ -112,7 +112,7 @@ export function projectLibraryRows(
   }).filter((row) => row.items.length > 0);
 }
 
-/** Until it is known which series were dropped (`ready`), hides the rows that leave those out. */
+/** Until `ready`, it is unknown which series were dropped, so the rows that must not contain them are hidden. */
 export const rowsWhenReady = (rows: readonly LibraryRow[], ready: boolean): readonly LibraryRow[] =>
   ready ? rows : rows.filter(({ id }) => id !== 'watching' && id !== 'waiting');
 

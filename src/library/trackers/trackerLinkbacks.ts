@@ -23,7 +23,7 @@ export function trackerLinkbackByImdb(items: Items, { trackingImdbId, catalogId 
   return (imdbId && items?.find((item) => item.imdbId === imdbId)?.linkback) || undefined;
 }
 
-/** Simkl has a separate page for each season of an anime. */
+/** The URL of the title's page on Simkl. Anime are found by their Simkl id, since each season has a page of its own. */
 export function simklLinkbackFor(items: Items, query: LinkbackQuery): string | undefined {
   const { catalogId, animeSimklId } = query;
   if (!isAnimeCatalogId(catalogId)) return trackerLinkbackByImdb(items, query);

@@ -23,7 +23,7 @@ export interface TrackerSummary {
   watchedHours: number;
 }
 
-/** The state of a profile's link to a tracker, as sent by the backend. */
+/** The state of a profile's account on a tracker, as sent by the backend. */
 export interface TrackerStatus {
   /** Whether the backend offers this tracker. */
   configured: boolean;

@@ -276,7 +276,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
           ({ connected }) => !connected,
         );
         clearTrackerCache(storage, id, asked.profileId);
-        // The queued writes were for this account. The next link may be to another one.
+        // Deletes the queued writes, since the next linked account may be another one.
         if (id === 'simkl') storage.removeItem(SIMKL_WRITES_KEY + asked.profileId);
       },
       take() {

@@ -21,7 +21,7 @@ export async function detectServer(
   async function ask(flavor: MediaServerFlavor): Promise<Fields | undefined> {
     const transport = new ServerTransport({ ...options, flavor, identity: IDENTITY, timeoutMs: TIMEOUT_MS });
     const response = await transport.call('GET', PUBLIC_INFO_PATH).catch((error) => {
-      // The address belongs to a web site, and not to a media server.
+      // The response was a web page, so the address belongs to a website and not to a media server.
       const isSite = error instanceof MediaServerError && error.http === 200;
       failures.push(isSite ? 'UNSUPPORTED' : statusOf(error));
     });

@@ -50,7 +50,7 @@ const CODECS = [
 const atMost = (Property: string, limit: number) =>
   limit > 0 ? [{ Condition: 'LessThanEqual', Property, Value: String(limit), IsRequired: false }] : [];
 
-/** Ignores a list without H.264, which every device supports. */
+/** Returns the default profile if the list lacks H.264. Every device supports that, so the list must be incomplete. */
 export function deviceProfileFromDecoders(decoders: readonly VideoDecoder[], dolbyVision: boolean): DeviceProfile {
   const supported = CODECS.flatMap(({ mime, codec, needsHardware }) => {
     const decoder = decoders.find((one) => one.mime === mime);

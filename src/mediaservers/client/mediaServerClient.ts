@@ -165,7 +165,7 @@ export class MediaServerClient extends ServerLibrary {
   }
 
   /**
-   * With `keepPlayed`, sets the watched mark again afterwards, since the server updates it by the position of the stop.
+   * With `keepPlayed`, sets the watched mark again. Depending on the position, the server may have removed it.
    */
   async reportStopped(report: PlaybackReport, { keepPlayed = false } = {}): Promise<void> {
     const send = () => this.call('POST', '/Sessions/Playing/Stopped', { body: reportBody(report), outlivesPage: true });

@@ -55,7 +55,7 @@ function deliveryUrl({ apiBase, flavor }: ServerPlace, relative: string): string
   return `${apiBase}${path.startsWith('/') ? '' : '/'}${path}${pairs.length > 0 ? `?${pairs.join('&')}` : ''}`;
 }
 
-/** Also uses the width, since a widescreen film has fewer lines than its name says, such as 800 for 1080p. */
+/** Also checks the width, since a widescreen film has fewer lines, such as 800 instead of 1080. */
 function resolution(width: number, height: number): string {
   if (width >= 3200 || height >= 1800) return '2160p';
   if (width >= 1700 || height >= 1000) return '1080p';

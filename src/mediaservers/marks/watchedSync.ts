@@ -20,7 +20,7 @@ interface WatchedSyncServices {
 type Outcome = 'done' | 'serverAway' | 'markFailed';
 
 const OUTCOMES: Partial<Record<MediaServerStatus, Outcome>> = {
-  // A retry would not change these three.
+  // Marks with these errors are removed from the queue, since a retry would fail too.
   NOT_FOUND: 'done',
   FORBIDDEN: 'done',
   AUTH_REQUIRED: 'done',

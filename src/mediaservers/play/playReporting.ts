@@ -77,7 +77,7 @@ export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, s
     services.onAppStateChange(updateRunning),
     services.onPageEnd(() => setRunning(false)),
   ];
-  // Selecting the same stream again is a new play with the same `ref`.
+  // An earlier play of the same stream has the same `ref`, and may have finished.
   plays.finished.delete(ref);
   setRunning(true);
   endTick = clock.after(TICK_MS, tick);

@@ -30,9 +30,8 @@ export async function withBudget<Item>(
 }
 
 /**
- * A converted stream has a single audio track, so it is requested in the preferred language, and without burned-in
- * subtitles. Servers only accept these options together with the file's id, which takes a second request. Files that
- * are sent unconverted have all tracks.
+ * Returns the streams that a server offers for an item. Converted streams have a single audio track, so a second
+ * request asks for the preferred language and no burned-in subtitles. It needs the file's id from the first response.
  */
 export async function optionsOfItem(
   client: MediaServerClient,

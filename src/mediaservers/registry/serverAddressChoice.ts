@@ -49,7 +49,7 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
       };
       let reached: string | null = null;
       for (const base of candidates) reached ??= await respondsAt(base, PROBE_MS).catch(() => null);
-      // Tries again with a longer timeout, since the home address, which is the default, only works at home.
+      // Tries again with a longer timeout before it falls back to the home address, which only works at home.
       reached ??= await Promise.any(candidates.map((base) => respondsAt(base, SLOW_PROBE_MS))).catch(() => null);
       if (reached) chosen.set(entry.id, reached);
       return reached ?? entry.address;
@@ -61,7 +61,10 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
      * accepts the user, and otherwise replaced by a 403.
      */
     guarded(entry: MediaServerEntry, base: string, userId: string): HttpFunction {
-      /** Returns the response of a server that is starting, since it has no id yet. */
+      /**
+       * Throws if another server responds. A server that is still starting sends no id to check, so its response is
+       * returned.
+       */
       async function check(timeoutMs = PROBE_MS): Promise<HttpResponse | null> {
         const response = await requestServer(entry, base, timeoutMs);
         if (response.status === 503) return response;

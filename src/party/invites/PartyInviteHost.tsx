@@ -31,7 +31,7 @@ function JoinRequest({ request }: { request: PartyJoinRequest }) {
   return <code.JoinRequestCard request={request} onDecide={(approve) => emitJoinDecision(request.userId, approve)} />;
 }
 
-/** Tells screen readers whether a guest was refused or has joined, which may be a while after being admitted. */
+/** Tells screen readers that a guest was refused or has joined. An admitted guest may take a while to join. */
 function JoinDecision() {
   const text = useWatchParty(({ joinDecision, participants }) => {
     if (!joinDecision) return '';

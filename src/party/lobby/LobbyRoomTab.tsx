@@ -24,7 +24,7 @@ export function useInvites() {
   const roomCode = useWatchParty((room) => room.roomCode);
   const { showDialog } = useDialog();
   const [states, setStates] = useState<Record<string, InviteState | undefined>>({});
-  // A friend who has joined and left can be invited again.
+  // Resets the invite when the friend joins, so that they can be invited again after leaving.
   useEffect(
     () =>
       watchPartyService.on('PARTICIPANT_JOINED', ({ userId }) =>

@@ -97,7 +97,7 @@ async function isOnMediaServer(media: PartyMedia): Promise<boolean> {
   return isFound;
 }
 
-/** Shown if no add-on has a source. Media servers aren't searched, which the text explains if one has the title. */
+/** Shown if no add-on has a source. If a media server has the title, the text explains why it isn't listed. */
 function NothingFound({ sources, hasAddons }: { sources: LobbySources; hasAddons: boolean }) {
   const media = useWatchParty((party) => party.media);
   const failures = useStoreWhileVisible(sources.store, (state) => state.failures);

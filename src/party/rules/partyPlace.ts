@@ -3,8 +3,9 @@ import type { PartyPlace } from '../state/roomState';
 const WITH_FILM = ['Player', 'Streams', 'WatchPartyLobby'];
 
 /**
- * Returns the user's place after a navigation: "elsewhere" once the lobby and the room's chat, or the film and its
- * sources, are closed. Lobby and chat set their place themselves when they open.
+ * Returns the user's place after a navigation. "lobby" becomes "elsewhere" when neither the lobby nor the room's chat
+ * is on top, and "film" when the player, its sources and the lobby are all closed. Lobby and chat set their place
+ * themselves when they open.
  */
 export function placeAfterNavigation(place: PartyPlace, routes: readonly { name: string }[]): PartyPlace {
   const isThere =

@@ -1,7 +1,7 @@
 import { numberOrNull } from '#/core/values/records';
 import type { StartReason, WatchPartyRoom } from '../partyProtocol';
 
-/** State of a common start. Unless the gate is open, players don't play on their own. */
+/** State of the party's synchronized start. No player may play while members are loading, or before `startAt`. */
 export type StartGate =
   | { kind: 'open' }
   /** Members are still loading. */
@@ -39,8 +39,8 @@ export const isGateClosed = (gate: StartGate, serverNow: number): boolean =>
 export const asArray = <Item>(value: Item[] | undefined): Item[] => (Array.isArray(value) ? value : []);
 
 /**
- * Returns the gate after joining or reconnecting, from the backend's data about the room. That may show that members
- * still load, but never cancels an announced start.
+ * Returns the gate after joining or reconnecting, from the backend's data about the room. Keeps an announced start,
+ * unless the data contains a newer one.
  */
 export function gateAfterSnapshot(
   { arming, scheduledStart }: Pick<WatchPartyRoom, 'arming' | 'scheduledStart'>,

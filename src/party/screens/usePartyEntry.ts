@@ -45,7 +45,7 @@ export function usePartyEntry() {
 
   const myName = useAuth(({ user }) => user?.username);
   const askToJoin = useEffectEvent((linkCode: string, preview: PartyPreview | null) => {
-    // A host who has reloaded the page isn't invited to watch with themselves.
+    // After a reload, the host follows a link to their own party. The question then doesn't mention the host.
     const shown = preview && preview.hostName === myName ? { ...preview, hostName: null } : preview;
     showDialog(linkDialog(partyConfirmCopy(linkCode, shown), t('Cancel'), () => joinByCode(linkCode)));
   });

@@ -80,7 +80,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
         if (roomCode() !== code && userIdBefore === myUserId()) send('room:leave', { code });
         reject(connectionError('Connection timeout'));
       });
-      // `readJoinResponse` is called here, not after an `await`: it enters the room, which the next events need.
+      // Calls `readJoinResponse` synchronously: it enters the room, and the room's events are ignored before that.
       send('room:join', { code, caps: ['v3'], ...(takesSeat && { takesSeat }) }, (response) => {
         if (isLate || userIdBefore !== myUserId()) return;
         cancel();
@@ -148,7 +148,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
       });
     },
 
-    /** The room has closed before its host responded. */
+    /** Called when a room closes while the user is in none. Ends a pending request to join. */
     noteRoomClosed(): void {
       if (pendingJoinCode) deny(t('That party has ended'));
     },

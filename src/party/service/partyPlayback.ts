@@ -165,8 +165,8 @@ export function createPartyPlayback(services: PlaybackServices) {
     emitMediaChange(media: PartyMedia, position: number, source: PartySource | null): void {
       const { season = null, episode = null, videoId = null } = media;
       const change = { ...media, season, episode, videoId, position, poster: services.shareablePoster(media) };
-      // Otherwise, the new title would open at the previous title's start position until the room announces the next
-      // start.
+      // Replaces the previous title's start position. The new title would otherwise open there until the room announces
+      // the next start.
       setGate(gate.kind === 'arming' ? { ...gate, position } : OPEN_GATE);
       send('room:media_change', { ...change, ...(source && { source: toWireSource(source) }) });
     },

@@ -83,7 +83,7 @@ export function codeInMessage(text: string, kind?: ShareLink['kind']): string | 
   return link && (kind ?? link.kind) === link.kind ? link.code : undefined;
 }
 
-/** Normalizes the input of a party code field. Codes are often written in groups. */
+/** Normalizes the input of a party code field, which may be a pasted message or a code written in groups. */
 export const typedPartyCode = (text: string, longest: number): string =>
   codeInMessage(text, 'party') ?? text.replace(/[\s-]/g, '').slice(0, longest);
 

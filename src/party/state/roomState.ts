@@ -85,7 +85,7 @@ export function withSettings(settings: PartySettings, changed: Partial<PartySett
 
 /**
  * Position at which the film can be joined. Null before its start and after its end. While the host is offline, the
- * film counts as running on.
+ * film is assumed to keep playing.
  */
 export function positionInProgress(state: PartyPlaybackState | null, source: PartySource | null, serverNow: number) {
   if (typeof state?.position !== 'number' || (state.paused !== false && state.position <= 0)) return null;

@@ -36,8 +36,8 @@ interface DriftInput {
 }
 
 /**
- * Corrects a large drift by seeking, and a small one by playing slightly faster or slower. That begins at a drift of
- * 0.15 s, and ends when less than 0.05 s are left or the player has passed the room's position.
+ * Corrects a large drift by seeking, and a small one by playing slightly faster or slower. The speed changes at a drift
+ * of 0.15 s. It returns to normal when less than 0.05 s are left, or when the player has passed the room's position.
  */
 export function decideDrift(input: DriftInput): DriftDecision {
   const { drift, currentRate } = input;

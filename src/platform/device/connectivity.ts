@@ -10,7 +10,7 @@ export interface Connectivity {
 
 export async function readConnectivity(): Promise<Connectivity> {
   const isConnected = navigator.onLine;
-  // Desktop browsers don't report the connection type, but their connections are rarely metered.
+  // Desktop browsers don't report the connection type. "wifi" is assumed, since desktop networks are rarely metered.
   const type = (navigator as { connection?: { type?: string } }).connection?.type ?? 'wifi';
   return { isConnected, isInternetReachable: undefined, type: isConnected ? type : 'none' };
 }

@@ -16,7 +16,7 @@ function update(): void {
   }
 }
 
-// The browser releases the lock when the page is hidden, and doesn't restore it afterwards.
+// Requests the lock again when the page is shown, since the browser releases it when the page is hidden.
 if (typeof document !== 'undefined') document.addEventListener('visibilitychange', update);
 
 /** Keeps the screen on until every tag is released. */

@@ -11,8 +11,8 @@ const controlOf = (target: Element | null) => target?.closest('button, input, [t
 const textOf = (control: Element | null) => (control instanceof HTMLButtonElement ? control.textContent : null);
 
 /**
- * The last press that was not ignored. `at` is the time of its start, then of its click: on a busy phone, the next press
- * may start before that click.
+ * The last press that was not ignored. `at` is the time of its click or, until that arrives, of its start: on a busy
+ * phone, the next press may start before the click.
  */
 let last = { control: null as Element | null, text: null as string | null, x: 0, y: 0, at: 0 };
 let isFinger = false;
@@ -51,11 +51,11 @@ function onPointerDown(event: PointerEvent): void {
 }
 
 function onClick(event: MouseEvent): void {
-  // Clicks by the keyboard or a screen reader have no pointer events before them.
+  // Clicks by the keyboard or a screen reader are never ignored.
   if (event.detail === 0) return;
   // Checked again, since on a busy phone the first tap may change the page only after the second one has started.
   isIgnored ||= mustIgnore();
-  // An ignored press doesn't start a new double tap, so the next press counts.
+  // An ignored press doesn't count as the first tap of another double tap.
   if (!isIgnored || moved) last.at = event.timeStamp;
   if (isIgnored) stop(event);
   moved?.click();

@@ -13,7 +13,7 @@ type Listener = (key: MediaKey) => void;
 
 const listeners = new Set<{ listener: Listener }>();
 
-/** Without handlers the browser itself pauses and resumes whatever is playing. */
+/** null removes the handlers. The browser itself then pauses and resumes whatever is playing. */
 function setHandlers(handler: MediaSessionActionHandler | null): void {
   for (const name of NAMES) navigator.mediaSession?.setActionHandler(name, handler);
 }

@@ -9,7 +9,7 @@ export const hasFinePointer = (): boolean => query?.matches ?? false;
 export function onPointerMove(listener: () => void): Unsubscribe {
   let last = '';
   const onMove = ({ pointerType, buttons, clientX, clientY }: PointerEvent) => {
-    // Browsers also send `pointermove` for a resting mouse when the content under it changes.
+    // Ignores a resting mouse, for which browsers send `pointermove` when the content under it changes.
     const place = `${clientX},${clientY}`;
     if (pointerType !== 'touch' && buttons === 0 && place !== last) listener();
     last = place;

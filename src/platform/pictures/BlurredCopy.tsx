@@ -78,7 +78,7 @@ export function BlurredCopy({
     const copy = ref.current;
     if (!copy) return;
     copy.onload = () => {
-      // A fade needs a compositing layer, so copies that are off screen appear without one.
+      // Copies that are off screen don't fade in, since a fade needs a compositing layer.
       if (fadeInMs > 0 && isVisible.current) copy.animate({ opacity: [0, opacity] }, { duration: fadeInMs });
       copy.style.visibility = 'visible';
       loaded();

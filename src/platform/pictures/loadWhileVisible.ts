@@ -13,7 +13,7 @@ const TIMEOUT_MS = 60_000;
 /** Requested pictures that have not loaded yet, with the time of the request. */
 const loading = new Map<HTMLImageElement, number>();
 
-/** Whether any picture is partly loaded. Others may then just be waiting for a slow connection. */
+/** Whether any picture is partly loaded. If so, pictures without any data may just be waiting for a slow connection. */
 export const arePicturesLoading = (): boolean =>
   [...loading].some(([{ naturalWidth }, askedAt]) => naturalWidth > 0 && performance.now() - askedAt < TIMEOUT_MS);
 

@@ -2,7 +2,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 
 interface NearWindowWatch {
   onNear(): void;
-  /** Called if the element is still far away. `onNear` may follow. */
+  /** Called if the element is far away at first. `onNear` may follow. */
   onFar(): void;
 }
 

@@ -21,7 +21,7 @@ function showInTab(id: string): void {
   link.href = addressOf(id);
 }
 
-/** Shows the chosen app icon in the browser's tab. On a phone, it is the one on the home screen. */
+/** Shows the chosen app icon in the browser's tab. On a phone, the icon on the home screen changes instead. */
 export const pageIcon: AppIconModule = {
   async setIcon(id) {
     launchIcon ??= chosenIcon();

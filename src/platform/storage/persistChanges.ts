@@ -16,7 +16,7 @@ export function persistChanges(
   const changed = new Set<string>();
   const refused = new Map<string, unknown>();
   let isRecovering = false;
-  /** Whether a write has failed for any other reason than a closed database since everything was last saved. */
+  /** Whether a write has failed since everything was last saved. Failures due to a closed database don't count. */
   let isDiskFailing = false;
 
   async function save(keys: string[]): Promise<void> {

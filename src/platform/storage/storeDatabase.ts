@@ -61,7 +61,7 @@ export async function openStoreDatabase(onClosed: () => void): Promise<StoreData
   throw failure;
 }
 
-/** Chromium rejects if the files are damaged. Opening a database repairs them. */
+/** Returns an empty list if Chromium rejects because the files are damaged. Opening a database then repairs them. */
 const listDatabases = () =>
   indexedDB.databases().catch((error): IDBDatabaseInfo[] => {
     if (isDiskFull(error)) throw error;

@@ -52,8 +52,9 @@ async function untilVisible(): Promise<void> {
 }
 
 /**
- * A browser loads all its tabs when it restarts, and reloads discarded tabs when the user switches past them. Neither
- * may take the app, and with it a playing film, from the tab that runs it.
+ * Waits until the user wants the app in this tab. The browser may have loaded the page by itself: it loads all tabs
+ * when it restarts, and a discarded tab when the user switches past it. That must not stop the app, and with it a film,
+ * in the tab that runs it.
  */
 async function untilWantedHere(): Promise<void> {
   const rests = history.state?.rests === true;

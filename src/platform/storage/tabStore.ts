@@ -1,4 +1,4 @@
-/** The tab's `sessionStorage`, which survives a reload but not closing the tab. */
+/** Calls `work` with the tab's `sessionStorage`, which survives a reload but not closing the tab. */
 function withTabStore<Result>(work: (store: Storage) => Result): Result | null {
   try {
     return work(sessionStorage);

@@ -173,7 +173,7 @@ function makeTask(
     if (hasEnded() || isOutdated) return;
     const hasGrown = report.received > received;
     ({ state, received, total } = report);
-    // The first report of a short transfer may already be its last.
+    // The first report of a short transfer may say that it has ended. `begin` is called all the same.
     if (!hasBegun && (state === 'RUNNING' || state === 'DONE' || (state === 'FAILED' && total > 0))) {
       hasBegun = true;
       handlers?.begin(total);

@@ -59,10 +59,11 @@ export interface MediaController {
   freezeFrame(): void;
   leave(): void;
   /**
-   * Reports once that the source can play. If playback stops well before `pictureEnd`, that is a fault and not the end.
+   * Reports that the source can play. Further calls do nothing. If playback stops well before `pictureEnd`, that is a
+   * fault and not the end.
    */
   loaded(info: { duration?: number; pictureEnd?: number; isLive?: boolean }): void;
-  /** Reports once that the source has failed, and leaves it. */
+  /** Reports that the source has failed, and leaves it. Further calls do nothing. */
   failed(error: VideoFailure): void;
   showCues(cues: CueList | null): void;
   cuesChanged(): void;
@@ -98,7 +99,7 @@ export function createMediaController(
 
   function reportBuffering(): void {
     if (state.isOver || state.pendingStart !== null) return;
-    // Shaka Player stops the element by a rate of 0 before it has run out of data.
+    // Shaka Player stops playback for buffering by setting the rate to 0, before the element has run out of data.
     const isHeld = element.playbackRate === 0;
     const now = !element.ended && (isHeld || element.readyState < HTMLMediaElement.HAVE_FUTURE_DATA);
     if (now === state.isBuffering) return;

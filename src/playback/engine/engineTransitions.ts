@@ -22,7 +22,10 @@ const START_S = 0.25;
 /** Lower positions aren't worth restoring. */
 const RESUMABLE_S = 1;
 const AT_END_S = 1.5;
-/** After a seek, a film can count as finished only once it has played for this long. Shorter jumps have no effect. */
+/**
+ * After a seek, a film can count as finished only once it has played for this long. A seek over a shorter distance
+ * doesn't restart the wait.
+ */
 export const SETTLING_S = 10;
 const RECEIVING_MS = 3000;
 const MAX_EXTRAPOLATION_MS = 1000;
@@ -120,7 +123,7 @@ export const forReconnect = (state: EngineState): StateChanges => ({
 const withLiveVerdict = (state: EngineState, observation: LiveObservation): StateChanges =>
   state.liveVerdict === 'unknown' ? { liveVerdict: liveVerdict(observation) } : {};
 
-/** A load doesn't end a reconnect: the watchdog does, once the film moves. */
+/** Loading doesn't end a reconnect. The watchdog does, once the film plays. */
 const recoveryAfterLoad = (recovery: Recovery): Recovery =>
   recovery.state === 'reconnecting' ? { ...recovery, firstEngineReport: null } : NO_RECOVERY;
 
@@ -192,7 +195,7 @@ export function forSeek(state: EngineState, time: number, now: Moment, isSettled
     tick: { position: time, at: now.monotonic },
     pendingSeek: time,
     endCountsFrom: isSettled ? time : endCountsFrom,
-    // A seek reported by the view doesn't end a resume, since views also seek by themselves, to their first frame.
+    // Ends a pending resume. `afterSeek` doesn't, since views also seek by themselves, to their first frame.
     pendingResume: undefined,
     resumeGuard: undefined,
   };
@@ -224,7 +227,7 @@ export function afterBandwidth(bitrate: number, now: Moment): StateChanges {
   };
 }
 
-/** A live stream continues while the player is paused or buffering. */
+/** While paused or buffering, the player falls further behind a live stream. */
 export const afterLiveSecond = (
   { liveBehindSec, paused, buffering }: EngineState,
   elapsedSec: number,

@@ -146,7 +146,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     releaseScreen = isWanted ? services.holdKeepAwake() : null;
   }
 
-  /** Called before another view opens. Cancels everything that waits for the last one. */
+  /** Called before another view opens. Cancels everything that waits for the previous one. */
   function beginAttempt(changes: StateChanges): void {
     attempt.end();
     cancel('finalError', 'resumeSeek');
@@ -167,7 +167,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     else publish();
   }
 
-  /** State that depends on the title's details, which may arrive late. */
+  /** State that depends on the title's details, which may load after playback has started. */
   function titleChanges(): StateChanges {
     const { imdbId, season, episode, resumeTime, type = '', catalogRuntime } = engine.input;
     const { lengthFloor, isRewatch } = engine.state;
@@ -210,7 +210,8 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     progress.beforeSeek();
     change(forSeek(engine.state, time, engine.now(), settled));
     engine.watchdog.onJump(time);
-    // A view that failed in the last seconds, or whose live stream has ended, ignores seeks, so the source is reopened.
+    // A view ignores seeks if it failed in the film's last seconds, or if its live stream has ended. The source is then
+    // reopened.
     const { ended, recovery } = engine.state;
     if (ended && (recovery.state === 'stopped' || isLive(engine.state)))
       change({ ...forReconnect(engine.state), recovery: NO_RECOVERY });

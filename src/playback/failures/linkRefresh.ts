@@ -39,7 +39,7 @@ export function pickFreshLink(playing: PlayingLink, streams: readonly AddonStrea
   );
 }
 
-/** Before the start, a torrent of an unknown add-on may come from any add-on. */
+/** For links that fail before the start. If a torrent's add-on is unknown, its file may come from any add-on. */
 export function pickStartRefreshLink(playing: PlayingLink, streams: readonly AddonStream[]): AddonStream | undefined {
   if (playing.addonId || !playing.infoHash) return pickFreshLink(playing, streams);
   return streams.find((stream) => stream.url && stream.url !== playing.url && isSameTorrentFile(playing, stream));

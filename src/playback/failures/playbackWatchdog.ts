@@ -28,9 +28,9 @@ export type WatchdogAction =
   | { kind: 'reconnect'; reason: RecoveryReason; attempt: number }
   | { kind: 'recovered' | 'give_up'; reason: RecoveryReason };
 
-/** Smaller changes of the position or the buffer don't count as movement. */
+/** Smaller changes of the position or the buffer don't count as progress. */
 const STEP_S = 0.5;
-/** Fastest playback rate. A position that advances faster has jumped, and no frame may have been rendered there yet. */
+/** Fastest playback rate. If the position advances faster, that is a seek and doesn't prove that the film plays. */
 const MAX_RATE = 4;
 const MAX_STEP_S = 5;
 const ENOUGH_AHEAD_S = 2;
@@ -49,8 +49,8 @@ const GIVE_UP: WatchdogAction = { kind: 'give_up', reason: 'link_refresh' };
  * - `failedOffline`: failed while the device was offline. Reopened as soon as it is online.
  * - `refused`: failed while online. Reopened when the next retry is due.
  * - `reopened`: reopened because the network came back or changed. Ignores further network changes until the film
- *   moves.
- * - `givenUp`: no link is left. If the film moves anyway, monitoring resumes.
+ *   plays.
+ * - `givenUp`: no link is left. If the film plays anyway, monitoring resumes.
  */
 type ViewState = 'running' | 'failedOffline' | 'refused' | 'reopened' | 'givenUp';
 
@@ -62,15 +62,15 @@ export class PlaybackWatchdog {
   private lastPos = 0;
   private lastLookAt = 0;
   private lastBuffered = 0;
-  /** Time of the last movement, buffer growth, data or retry. */
+  /** Time of the last playback progress, buffer growth, data or retry. */
   private lastAdvanceAt = 0;
   private lastMoveAt = 0;
   private tries = 0;
   private isReplaced = false;
-  /** Reason for the current recovery, null once the film moves. */
+  /** Reason for the current recovery, null once the film plays. */
   private pending: RecoveryReason | null = null;
 
-  /** Called when the viewer seeks. A failed view can't follow, so the jump doesn't count as movement. */
+  /** Called when the viewer seeks. The new position mustn't count as progress, since a failed view doesn't play. */
   onJump(position: number): void {
     this.lastPos = position;
   }
@@ -135,7 +135,7 @@ export class PlaybackWatchdog {
     return this.pending && this.view !== 'givenUp' ? this.attempt(snapshot) : NONE;
   }
 
-  /** Live channels, and films replaced by a login page, may come back under the same URL. */
+  /** Gives up, or reopens a URL that may work again: that of a live channel, or of a film replaced by a login page. */
   refreshFailed({ now, live }: WatchdogSnapshot): WatchdogAction {
     if (live || this.isReplaced) return this.reopen(now);
     this.view = 'givenUp';
@@ -143,7 +143,7 @@ export class PlaybackWatchdog {
     return GIVE_UP;
   }
 
-  /** Whether the film should be moving but isn't. */
+  /** Whether the film should be playing but isn't. */
   still({ now, wantsPlayback, stalled }: WatchdogSnapshot): boolean {
     return this.view === 'failedOffline' || (wantsPlayback && (stalled || now - this.lastMoveAt >= STALLED_AFTER_MS));
   }
@@ -189,7 +189,10 @@ export class PlaybackWatchdog {
     return this.isOverdue(snapshot.now) ? this.attempt(snapshot) : { kind: 'hold' };
   }
 
-  /** A live channel's URL may have expired whatever error its host sends, so further retries request a fresh link. */
+  /**
+   * From the second retry on, a live channel gets a fresh link, since its URL may have expired whatever error the host
+   * sends.
+   */
   private attempt({ now, live }: WatchdogSnapshot): WatchdogAction {
     this.view = 'running';
     this.tries += 1;

@@ -6,7 +6,7 @@ export interface Recovery {
    * - `none`: no recovery is running.
    * - `askingForLink`: a cached link was dead before the start, and a fresh one was requested.
    * - `openingFreshLink`: the fresh link is loading.
-   * - `reconnecting`: the watchdog waits, reopens the view or requests a fresh link, until the film moves.
+   * - `reconnecting`: the watchdog waits, reopens the view or requests a fresh link, until the film plays.
    * - `stopped`: the view has stopped. The error is or will be shown, or the film counts as ended.
    */
   state: 'none' | 'askingForLink' | 'openingFreshLink' | 'reconnecting' | 'stopped';

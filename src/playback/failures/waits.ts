@@ -9,7 +9,7 @@ export const ERROR_FINAL_DELAY_MS = 2000;
 /** Timeout for checking whether the add-on is down, while the error is already shown. */
 export const ADDON_PROBE_MS = 6000;
 
-/** A film without movement for this long counts as stalled. */
+/** A film whose position hasn't advanced for this long counts as stalled. */
 export const STALLED_AFTER_MS = 2000;
 /**
  * Delay before a stalled film is reopened, growing with each retry. The view may still recover by itself, and reopening

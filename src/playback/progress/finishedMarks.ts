@@ -47,8 +47,8 @@ export function createFinishedMarks(engine: EngineContext, write: PositionGuard[
   }
 
   /**
-   * Resolves to false if it must be tried again. Builds the row before the request, since the viewer may have moved on
-   * by the response.
+   * Resolves to false if marking must be retried. Builds the row before the request, since another episode may be
+   * playing when the response arrives.
    */
   async function markEpisode(video: TrackedVideo): Promise<boolean> {
     const { imdbId } = video;

@@ -12,8 +12,8 @@ const AWAY_MS = 120_000;
 const CATCH_UP_MS = 30_000;
 
 /**
- * Protects the viewer's position in the history. If playback continues from there, it is saved at once. From any other
- * position, the film must first play for a minute. All of the player's history writes go through here.
+ * Protects the viewer's position in the history. Playback that continues from there is saved at once, playback from
+ * elsewhere only after a minute. All of the player's history writes go through here.
  */
 export function createPositionGuard(engine: EngineContext) {
   const { library, isLibraryLoading } = engine.services;
@@ -24,14 +24,14 @@ export function createPositionGuard(engine: EngineContext) {
   // History from other devices may still arrive for `CATCH_UP_MS` after these two times.
   const openedAt = engine.now().monotonic;
   let awayUntil = Number.NEGATIVE_INFINITY;
-  // A party starts at its host's position, not at the viewer's.
+  // In a party, the film starts at the host's position, which is saved only after a minute.
   let secondsToPlay = sourceInfo.inParty ? ACCEPTED_AFTER_S : 0;
 
   function wait(): void {
     secondsToPlay = ACCEPTED_AFTER_S;
   }
 
-  /** Restarts the minute, which must be played without a break. */
+  /** Restarts the minute, since the film must play without a pause before its position is saved. */
   function interrupt(): void {
     if (secondsToPlay > 0) wait();
   }

@@ -12,9 +12,12 @@ const AUTOSAVE_MS = 5000;
 const AUTOSAVES_PER_PUSH = 6;
 const SEEK_PUSH_MS = 1000;
 const RESUME_SEEK_MS = 300;
-/** A paused film that is dragged to its end stops slightly before it, without an end event. */
+/**
+ * A film this close to its end counts as ended. When a paused film is dragged to its end, the view stops slightly
+ * before it, without an end event.
+ */
 const AT_END_S = 1;
-/** Files of the same film differ slightly in length. */
+/** A resume position may be this far beyond the file's end, since files of the same film differ slightly in length. */
 const RESUME_SLACK_S = 5;
 
 const missingTrackingIdWarned = new Set<string>();

@@ -19,7 +19,7 @@ const TYPES = new Map<unknown, SkipSegmentType>([
   ['Outro', 'outro'],
 ]);
 
-/** Servers detect segments by comparing audio, and sometimes find one in the middle of the story. */
+/** False if length or position is unlikely. Servers detect segments by comparing audio, and are sometimes wrong. */
 function isPlausible({ type, startTime, endTime }: SkipSegment, duration: number): boolean {
   const length = endTime - startTime;
   if (!(startTime >= 0 && endTime <= duration + 5)) return false;

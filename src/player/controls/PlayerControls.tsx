@@ -33,7 +33,7 @@ export function PlayerControls({ title, episodeLine, onClose, ...deck }: TopBarP
   );
 }
 
-/** Darkens the video behind the controls. A separate layer, below the subtitles, which it must not darken. */
+/** Darkens the video behind the controls. A separate layer behind the subtitles, which it must not darken. */
 export function ControlShades({ controls }: { controls: ControlsStore }) {
   return (
     <FadingLayer controls={controls}>

@@ -30,7 +30,7 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
 
   return {
     seekTo: (time: number): void => seekTo(time),
-    /** Skips an intro or the credits. Unlike after other seeks, the next episode may start right after this one. */
+    /** Skips an intro or the credits. Unlike other seeks, this one may be followed by the next episode at once. */
     skipTo: (time: number): void => seekTo(time, true),
 
     seekBy(seconds: number): void {
@@ -52,7 +52,7 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
       const paused = playback.getPaused();
       const position = playback.getLivePosition();
       if (playsWithParty(room) && paused) {
-        // The server responds with a common start time for the room. Without a response, the film starts anyway.
+        // The server responds with the time at which the whole room starts. Without a response, the film starts anyway.
         room.emitPlay(position);
         resumeFallback.start(RESUME_FALLBACK_MS, () => {
           console.log('[WP] host_resume_fallback_play');

@@ -35,7 +35,7 @@ interface PlayerSidePanelProps {
   onSelect?: (id: string) => void;
   footer?: ReactNode;
   scrimOpacity?: number;
-  /** Rendered above the scrim and below the panel. */
+  /** Rendered between the scrim and the panel. */
   backdrop?: ReactNode;
   /** Keeps the panel above the on-screen keyboard, with a smaller header. */
   avoidKeyboard?: boolean;

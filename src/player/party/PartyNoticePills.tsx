@@ -32,7 +32,7 @@ interface PartyNoticePillsProps {
   sourceUri: string;
   duration: number;
   deckHeight: number;
-  /** True while the party waits for its common start, when a status text or countdown covers the video. */
+  /** True while the party waits for its simultaneous start, when a status text or countdown covers the video. */
   hidden: boolean;
 }
 

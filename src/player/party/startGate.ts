@@ -193,7 +193,7 @@ export function runStartGate(core: SyncCore): Unsubscribe {
     core.endHostTimeline();
     if (inMs > START_LATENCY_MAX_MS) {
       setPaused(true);
-      // Seeks now, while the party still waits for the common start. Once the film plays, a seek would take longer than
+      // Seeks now, while the party still waits for its start time. Once the film plays, a seek would take longer than
       // the gap it closes.
       const place = film().loaded ? holdSeekTarget(playback.getLivePosition(), start.position) : null;
       if (place !== null) seek(place);

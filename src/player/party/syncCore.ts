@@ -74,7 +74,7 @@ const initialSyncState = () => ({
   quietUntil: 0,
   lastCorrectionAt: null as number | null,
   lastCorrectionSeekAt: null as number | null,
-  /** After a common start, the host corrects its own position too, and broadcasts nothing until it is in sync. */
+  /** After a simultaneous start, the host corrects its position too, and broadcasts nothing until it is in sync. */
   hostTimeline: null as { position: number; startAt: number; until: number } | null,
   hostOnTimeline: true,
   hold: null as { position: number; wasPaused: boolean } | null,

@@ -76,7 +76,7 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
       core.endHostTimeline();
       return;
     }
-    // The film is started slightly early, to make up for the engine's delay. Drift is corrected only after the common
+    // The film is started slightly early, to make up for the engine's delay. Drift is corrected only after the party's
     // start time.
     if (isGated) return;
     const target = service.adjustRemotePosition(timeline.position, timeline.startAt, false);

@@ -73,6 +73,6 @@ export function usePrompts(inputs: PromptInputs) {
   }, [prompts, playback, segments, episodes, skipIntro, autoNext, isInParty, isGuest, isPanelOpen]);
   useEffect(() => prompts.getState().stop, [prompts]);
 
-  // Episodes from a media server continue there, without a choice of source.
+  // After an episode from a media server, the next one plays from there too, without a choice of source.
   return { prompts, autoNext, choosesSource: !startsItself && !source.mediaServer };
 }

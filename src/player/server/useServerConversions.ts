@@ -36,7 +36,7 @@ export function useServerConversions(
   useEffect(() => ref && follow(ref), [follow, ref]);
   const serverMessage = useStore(store, (state) => state.message);
   useEffect(() => {
-    // A transcoded stream that starts late must not play behind the message.
+    // A transcoded stream may still start after the message has appeared, and must not play behind it.
     if (serverMessage) engine.send({ type: 'pause' });
   }, [engine, serverMessage]);
   return { serverMessage, switchServerTracks };

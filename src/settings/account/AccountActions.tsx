@@ -90,7 +90,7 @@ export function AccountActions() {
         icon={Trash2}
         label={t('Delete account')}
         onPress={async () => {
-          // The next screen asks for the password, but the browser may fill that in for a kid.
+          // A kid must enter the PIN first: the next screen asks for the password, but the browser may fill that in.
           if (await mayLeaveKidProfile()) navigation.navigate('DeleteAccount');
         }}
       />

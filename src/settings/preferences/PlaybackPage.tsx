@@ -22,7 +22,7 @@ import { ChoiceRow, ModalRow, SettingToggle } from '../settingControls';
 
 function badgesValue(ruleset: BadgeRuleset | null): string {
   if (!ruleset) return t('None');
-  // A ruleset from another device isn't validated.
+  // `rules` may be missing, since a ruleset from another device isn't validated.
   const count = ruleset.enabled === false ? 0 : ruleset.rules?.length;
   return count ? t('{badgeRuleCount} active', { badgeRuleCount: String(count) }) : t('Off');
 }

@@ -140,7 +140,7 @@ function earlyFirstPlayRow({ settings, scan }: PickInput): AddonStream | undefin
   return undefined;
 }
 
-/** A row without a URL would only lead to an error dialog. */
+/** False for a row without any kind of link, which would only open an error dialog. */
 const canStart = (row: AddonStream) => classifyStreamSource(row) !== 'unknown';
 
 function firstPlayPick(input: PickInput): AutoPick | null {
@@ -164,7 +164,7 @@ function nextEpisodePick(input: PickInput): AutoPick | null {
   if (params.preferServer && !serverSearchDone) return null;
   const rows = startingRows(input);
   const previousRelease = params.launch?.kind === 'nextEpisode' ? params.launch.previousRelease : undefined;
-  // Not all add-ons set `bingeGroup`.
+  // Falls back to comparing release names, since not all add-ons set `bingeGroup`.
   const row =
     rows.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? bestOf(rows, previousRelease);
   return openingOrList(input, row);

@@ -12,7 +12,7 @@ const RELEASE_MARKS = [
   /\d\s*[gmt]b\b/i,
 ];
 
-/** One to three words without release tags are an add-on's name, which many rows contain. */
+/** Whether `hint` is only an add-on's name, which many rows contain: one to three words without release tags. */
 function isSourceLabelOnlyHint(hint: string): boolean {
   if (RELEASE_MARKS.some((mark) => mark.test(hint))) return false;
   const words = hint.replace(/\[[^\]]*\]/g, ' ').match(/[a-z\d]+/gi) ?? [];

@@ -13,7 +13,10 @@ interface AddonChipsProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** Filter chips: "All", and one for each add-on if there are several. For a single one, the player's panel has none. */
+/**
+ * Filter chips: "All", and one for each add-on. With a single add-on, only "All" is shown, and nothing in the player's
+ * panel.
+ */
 export function AddonChips({ scan, variant, leading, style }: AddonChipsProps) {
   const loadStates = useStoreWhileVisible(scan.store, (state) => state.loadStates);
   const total = useStoreWhileVisible(scan.store, (state) => state.orderedRows.length);

@@ -47,14 +47,14 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const key = downloadKeyOf(params);
   const record = useDownloads(({ getDownload }) => getDownload(key));
   const hasDownloads = useDownloads(({ downloadsAvailable }) => downloadsAvailable) && settings.downloadsEnabled;
-  // Live channels can't be downloaded, since many are an endless file that would fill the disk. Their recordings are
-  // episodes.
+  // Live channels can't be downloaded, since many are an endless file that would fill the disk. Recordings can be
+  // downloaded, and have an `episodeId`.
   const canDownload = hasDownloads && !(isLiveTvType(params.type) && !params.episodeId);
 
   const hasOnlyTorrents = needsP2p(state);
   const rows = hasOnlyTorrents ? [] : shownRowsOf(state.scan, serverOptions);
   const failedLinks = deadLinksOf(params);
-  // If the add-ons are unreachable too, the network has failed, not the links.
+  // If the add-ons are unreachable too, the links aren't marked as dead, since the network has failed.
   const isOutage = state.scan.end?.kind === 'unreachable' || state.scan.end?.kind === 'offline';
   const [excused, setExcused] = useState<typeof failedLinks>();
   if (isOutage && excused !== failedLinks) setExcused(failedLinks);

@@ -166,7 +166,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     if (savedFile) void playDownload(savedFile);
   }
 
-  /** Plays the next episode's download without waiting for sources, of which there are often none. */
+  /** Plays the next episode's download without waiting for the search, which often finds no sources. */
   async function playDownload(savedFile: Promise<string | undefined>): Promise<void> {
     const isCurrent = openings.begin();
     setState({ opening: { isAutomatic: true, reachedPlayer: false } });
@@ -183,8 +183,8 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
   }
 
   /**
-   * Updates the position and the tracks if the title was watched further since the screen was opened. A start from the
-   * beginning stays one, even if progress arrives late from another device.
+   * Updates the position and the tracks if the title was watched further since the screen was opened. If it was opened
+   * to play from the beginning, progress that arrives from another device doesn't change that.
    */
   function withNewestPosition(params: StreamsRouteParams, historyRow: HistoryItem | undefined): StreamsRouteParams {
     const hasWatchedOn = (parseTime(historyRow?.watchedAt) ?? 0) > watchedBefore;
@@ -314,7 +314,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       setState({ params, resumeTime, isFocused, ...(isBack && { opening: null }) });
     },
 
-    /** Call when the viewer presses a row or "Play offline". Replaces an opening that is still pending. */
+    /** Call when the viewer presses a row or "Play offline". Cancels another row that is still being opened. */
     choose(row: AddonStream): void {
       const { params, opening, pickStatus } = getState();
       if (opening?.reachedPlayer) return;

@@ -133,7 +133,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
   async function ask({ names, type, videoId, trace }: ScanRequest, isCurrent: () => boolean): Promise<ScanEnd> {
     const failures: AddonFailure[] = [];
     const foundFor = names.filter((name) => name !== undefined);
-    // An add-on's outcome follows right after its rows, so both reach the list in one update.
+    // Collects an add-on's rows until its outcome follows, so that both reach the list in one update.
     let arrived: AddonStream[] = [];
     let countryHiddenCount = 0;
     const found = await addons.getState().queryAllStreams(

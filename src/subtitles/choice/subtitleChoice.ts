@@ -49,9 +49,9 @@ export const chosenByViewer = (choice: SubtitleChoice, selection: SubtitleSelect
 /** The online subtitles found so far. */
 export interface OnlineOffer {
   entries: readonly OnlineSubtitle[];
-  /** Entries for the automatic choice. Late results are excluded while a subtitle is in use, so that it stays. */
+  /** Entries for the automatic choice. Results after `isSettled` are left out while a subtitle is in use. */
   choosable: readonly OnlineSubtitle[];
-  /** All add-ons have responded, or the slower ones have had their time. */
+  /** Whether the wait for add-ons is over: all have responded, or the slower ones took too long. */
   isSettled: boolean;
   isFinished: boolean;
 }
@@ -85,7 +85,7 @@ export function withRestored(choice: SubtitleChoice, lookup: SavedLookup, offer:
   const { toRestore, offset } = choice;
   const selection = toRestore && findSaved(toRestore, lookup, offer);
   if (!selection) return choice;
-  // The subtitle shown until now may have brought an offset of its own.
+  // Uses the saved offset if the current one belongs to another subtitle.
   const own = offset.owner === savedSubtitleOffsetKey(toRestore) ? offset.value : lookup.offset();
   return withOffset({ ...choice, selection, origin: 'restored', toRestore: null }, own);
 }
@@ -98,7 +98,7 @@ export const withoutRestored = ({ languageCode }: OnlineSubtitle): SubtitleChoic
   offset: { value: 0, owner: null },
 });
 
-/** Whether the saved online subtitle may still be found. The automatic choice waits for it, to avoid a later change. */
+/** Whether the search could still find the saved online subtitle. If so, the automatic choice waits. */
 function maySavedStillCome(saved: string, { entries, isSettled, isFinished }: OnlineOffer): boolean {
   if (!saved.startsWith('addon:') || isFinished) return false;
   const namesFile = saved.indexOf(':') < saved.lastIndexOf(':');

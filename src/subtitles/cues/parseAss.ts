@@ -105,7 +105,7 @@ export function* parseAssCues(text: string): Work<SubtitleCue[]> {
     if (line.startsWith('[')) inEvents = line.toLowerCase() === '[events]';
     (inEvents && DIALOGUE.test(line) ? events : others).push(line);
   }
-  // Styles may come after the events that use them.
+  // Parsed before all events, since a file may define styles after the events that use them.
   const header = parseAssHeader(others);
   const cues: SubtitleCue[] = [];
   for (const [index, line] of events.entries()) {

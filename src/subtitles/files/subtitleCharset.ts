@@ -74,7 +74,10 @@ function utf16Without(bytes: Uint8Array): string | undefined {
   return isMost(zeros[0]) && !isMost(zeros[1]) ? 'utf-16be' : undefined;
 }
 
-/** A few invalid bytes are damage. In another code page, most bytes outside ASCII would be invalid. */
+/**
+ * Accepts a few invalid bytes, since the file may be damaged. If it had another encoding, most bytes outside ASCII
+ * would be invalid.
+ */
 const isUtf8 = (decoded: DecodedSubtitle) => unreadable(decoded) * 10 <= count(decoded.text, /[\u0080-\uFFFC]+/g);
 
 /**

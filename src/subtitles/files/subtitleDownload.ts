@@ -50,7 +50,7 @@ async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, 
     if (response.status === 404 || response.status === 410) return 'unusable';
     if (response.status < 200 || response.status > 299) return null;
     if (Number(response.headers['content-length']) > SUBTITLE_ARCHIVE_CAP) return 'unusable';
-    // One byte over the limit makes unpacking reject the file.
+    // Reads one byte more than allowed, so that unpacking rejects a file that is too large.
     return await readAtMost(response, SUBTITLE_ARCHIVE_CAP + 1);
   } finally {
     endTimer();

@@ -17,7 +17,7 @@ class UnpackError extends Error {
   }
 }
 
-/** Data expands about a thousandfold at most, so a step of this size exceeds the cap by a megabyte at most. */
+/** Input bytes per step. Data expands about a thousandfold at most, so a step exceeds the cap by at most a megabyte. */
 const INFLATE_STEP = 1024;
 /**
  * After so much input without output, unpacking stops: the data has ended, or is damaged. This is twice the size of the
@@ -85,7 +85,7 @@ function firstSubtitleEntry(bytes: Uint8Array): number {
     demand(at + 46 <= bytes.length && u32(at) === ZIP.entry);
     const nameEnd = at + 46 + u16(at + 28);
     const name = String.fromCharCode(...bytes.subarray(at + 46, nameEnd));
-    // Archives from a Mac contain a second file for each one, whose name starts with "._".
+    // Skips files whose names start with "._", which a Mac adds to archives.
     if (/\.(?:srt|ass|ssa|vtt)$/i.test(name) && !/(?:^|\/)\._/.test(name)) return at;
     at = nameEnd + u16(at + 30) + u16(at + 32);
   }

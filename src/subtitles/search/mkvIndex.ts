@@ -23,7 +23,7 @@ export const MKV_ID = {
   cueDuration: 0xb2,
 };
 
-/** The offset of the index, which precedes the first cluster or is listed in a seek head there. */
+/** The offset of the index. Either the index itself or a seek head that lists it comes before the first cluster. */
 export function findMkvCues(head: Uint8Array, segment: EbmlElement): number | null {
   for (const element of childrenOf(head, segment)) {
     if (element.id === MKV_ID.cluster) break;

@@ -10,7 +10,7 @@ interface RangeRead {
   total: number | null;
 }
 
-/** Information about a stream that needs no full download. Each value is read once, and stays null after a failure. */
+/** Details of a stream, read from parts of the file. Each is read only once, and stays null after a failure. */
 interface StreamInfo {
   size: Promise<number | null>;
   hash(knownSize?: number | null): Promise<string | null>;

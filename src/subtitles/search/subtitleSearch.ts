@@ -27,7 +27,7 @@ export interface SubtitleQuery {
 }
 
 const MAX_PER_LANGUAGE = 5;
-/** The delay between retries grows to this: some add-ons always fail, and a film may stay paused all night. */
+/** Maximum delay between retries. It is long, since some add-ons always fail, and a film may stay paused all night. */
 const MAX_GAP_MS = 600_000;
 
 function titleOf({ id, season, episode, videoId }: SubtitleQuery): { type: string; id: string } {
@@ -51,7 +51,7 @@ function readResponse(body: unknown, addon: InstalledAddon): OnlineSubtitle[] {
     counts.set(languageCode, count + 1);
     const ownId = typeof id === 'string' || typeof id === 'number' ? String(id) : '';
     const ownLabel = typeof label === 'string' ? label.trim() : '';
-    // Some add-ons use one id for all their subtitles.
+    // Ignores a repeated id, since some add-ons use one id for all their subtitles.
     const isNamed = ownId && !ids.has(ownId);
     ids.add(ownId);
     taken.push({

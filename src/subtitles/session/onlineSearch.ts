@@ -95,7 +95,7 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
 
   return {
     entries: () => list.entries,
-    /** Late results become choosable only while no subtitle is in use. */
+    /** Results that arrived after `isSettled` are added to `choosable` only while no subtitle is in use. */
     offer(isInUse: boolean): OnlineOffer {
       if (list.isSettled && !isInUse && considered !== list.entries) settle();
       return list;

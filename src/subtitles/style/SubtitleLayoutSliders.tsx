@@ -35,7 +35,7 @@ export function SubtitleLayoutSliders({ store, layout, onSave, dense }: Subtitle
     <>
       <SubtitleSlider
         label={t('Size')}
-        // Based on the stored size, since the scale would otherwise shift during a drag.
+        // `min` depends on the stored size, not on the dragged one, which would shift the slider's scale during a drag.
         range={{ ...SUBTITLE_SIZE_RANGE, min: subtitleSizeSliderMin(layout.sizePercent) }}
         {...slider('sizePercent', 'size')}
       />

@@ -9,7 +9,7 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface SubtitleSliderProps {
   label: string;
-  /** Must follow the values passed to `onChange`. */
+  /** A controlled value, which the parent must update in `onChange`. */
   value: number;
   range: ValueRange;
   format: (value: number) => string;

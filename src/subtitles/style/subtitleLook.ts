@@ -7,7 +7,7 @@ interface Shift {
 
 interface SubtitleEdgeRecipe {
   shadow?: Shift & { color: string; blur: number };
-  /** Copies of the text, drawn below it. */
+  /** Copies of the text that are drawn behind it, as an outline or a highlight. */
   copies: (Shift & { color: string })[];
 }
 

@@ -9,7 +9,7 @@ import {
 import { landscapePlayerHeightDp } from '#/core/settings/values/playerHeight';
 import type { SubtitleLayout, SubtitleStyle } from '#/core/settings/values/subtitleStyle';
 
-/** The profile's subtitle style and layout. Each setter updates the latest settings once. */
+/** The profile's subtitle style and layout, with functions to change them. */
 export function usePhoneSubtitle() {
   const store = useSettingsStore();
   const appearance = useSettings(({ settings }) => settings.subtitleAppearance);

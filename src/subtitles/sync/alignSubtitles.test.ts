@@ -38,7 +38,7 @@ test.each<[string, (seconds: number, index: number) => number, string]>([
     expect(result).toMatchObject({ apply: true, reason });
     const starts = new Map(video.map(({ text, start }) => [text, start]));
     const astray = applySyncToCues(cues, result).filter(({ text, start }) => Math.abs(start - starts.get(text)!) > 0.3);
-    // A line right at a cut may belong to either side.
+    // A few lines next to a cut may get the offset of the other side.
     expect(astray.length).toBeLessThanOrEqual(result.segments ? 8 : 0);
   }
 });

@@ -30,7 +30,7 @@ export const SYNC_P = {
   COARSE_MS: 400,
   MID_MS: 50,
   FINE_MS: 10,
-  /** Peaks closer than this count as one. */
+  /** Offsets with a high score count as one peak if they are closer than this. */
   PEAK_EXCL_MS: 2000,
   /** Ratios between the frame rates 23.976, 24, 25, 29.97 and 30. */
   RATIOS: [

@@ -34,7 +34,7 @@ const HEADING_HEIGHT = 28;
 const LIST_PADDING = 6;
 const LIST_GAP = 2;
 const BORDER = 1;
-/** Room for the check mark beside the chosen option, which the pill doesn't have. */
+/** The menu is at least this much wider than the pill, for the check mark beside the chosen option. */
 const MARK_ROOM = 28;
 
 /** The button's position. An outdated one is kept, with `isCurrent` false, so that a closing menu doesn't move. */

@@ -4,7 +4,7 @@ import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 /** The most rows that fit into a window. */
 const MAX_VISIBLE_ROWS = 15;
 
-/** Ignores presses for a moment after a list's top rows moved, since a late row could slip under the finger. */
+/** After a list's top rows moved, ignores presses for a moment: they may be meant for the row that was there. */
 export function useIgnoreEarlyPresses<Row>(
   list: RefObject<{ getScrollableNode(): unknown } | null>,
   rows: readonly Row[],

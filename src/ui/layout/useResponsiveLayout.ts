@@ -13,7 +13,7 @@ export interface ResponsiveLayout {
   isLow: boolean;
   columns: number;
   contentMaxWidth: number;
-  /** Width of a grid's card, from the unscaled padding and gap. */
+  /** Width of a card in a grid. `padding` and `gap` are the values before scaling for tablets. */
   gridCardWidth(padding: number, gap: number): number;
 }
 
@@ -40,7 +40,7 @@ function tabletGrid(width: number, height: number) {
   return { contentMaxWidth, columns: Math.min(8, Math.max(base, needed)) };
 }
 
-/** Three columns in portrait. In landscape, as many as keep the cards about as large. */
+/** Three columns in portrait. More in landscape, so that the cards keep about the same size. */
 const phoneGrid = (width: number, height: number) => ({
   contentMaxWidth: width,
   columns: Math.round((3 * width) / Math.min(width, height)),

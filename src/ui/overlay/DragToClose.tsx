@@ -10,7 +10,7 @@ import { motion } from '#/ui/theme/motion';
 
 const CLOSE_DISTANCE = 96;
 const CLOSE_VELOCITY = 800;
-/** A mouse may move this far during a click. */
+/** Longest drag whose release still counts as a click, since a mouse may move while clicking. */
 const SLIP = 24;
 const CLOSING = easingOf(motion.emphasizedAccelerate);
 const backDuration = motion.overlayDurations.out;

@@ -6,9 +6,9 @@ interface BackdropLayer {
 }
 
 /**
- * Finds the view that each layer blurs, and the one that a new top layer would blur (`onTop`): the newest open closable
- * layer beneath, or else the app. No layer blurs if an open closable one beneath it doesn't. A closing layer still
- * blurs, but isn't blurred by others, since it is about to disappear.
+ * Finds the view that each layer blurs: the topmost open and closable layer beneath it, or else the app. If that layer
+ * has no blur, those above it have none either. A closing layer keeps its blur, but isn't blurred by others, since it
+ * is about to disappear. `onTop` is the view that a new top layer would blur.
  */
 export function backdropSources(
   layers: readonly BackdropLayer[],

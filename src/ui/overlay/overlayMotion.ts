@@ -30,7 +30,7 @@ function shaped({ x1, y1, x2, y2 }: BezierCurve, shape: (progress: number) => nu
   return { points };
 }
 
-/** The fade ends slightly before the movement, which settles softly. */
+/** The fade and the movement both end slightly before the curve does. The movement also slows down towards its end. */
 const fades = (progress: number) => Math.min(1, progress / 0.97);
 const travels = (progress: number) => 1 - (1 - Math.min(1, progress / 0.9)) ** 2;
 

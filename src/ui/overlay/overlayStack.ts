@@ -20,7 +20,7 @@ export interface OverlayContent {
 
 interface OverlayLayer extends OverlayContent {
   id: number;
-  /** 0 until the layer first becomes closable. Higher layers are on top. */
+  /** 0 until the layer first becomes closable. Layers with a higher `order` are on top. */
   order: number;
 }
 

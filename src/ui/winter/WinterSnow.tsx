@@ -106,7 +106,7 @@ function SnowFall({ windowWidth, height, originY, scrollY }: SnowFallProps) {
             <PictureColumns
               columns={snowColumns(depth, windowWidth, originY)}
               width={windowWidth + 2 * margin}
-              // The snow falls by one period of its pattern, and scrolls by another, so it must be taller by as much.
+              // Extra height: the snow falls by one period of its pattern, and a list scrolls it by up to another.
               height={height + (scrollY ? 2 : 1) * period}
             />
           </View>

@@ -12,8 +12,8 @@ import {
   snowSwaySteps,
 } from './winterLogic';
 
-// Flakes move in whole device pixels. In between, the browser would resample the whole image for every frame, which
-// costs several times as much.
+// Flakes move by whole device pixels. At fractions of a pixel, the browser would resample the whole image for every
+// frame, which costs several times as much.
 const pixelsPerUnit = PixelRatio.get();
 
 const loop = (frames: Keyframes, duration: number, jumps: number) =>
@@ -63,7 +63,7 @@ export function snowTime(): number {
   return clock.at(Date.now());
 }
 
-/** Changes after each stay in the background. As a `key`, it restarts the animations where they stopped. */
+/** Changes when the app returns from the background. As a `key`, it restarts the animations where they stopped. */
 export function useSnowRun(): number {
   return useSyncExternalStore(resumed.add, () => run);
 }

@@ -4,7 +4,7 @@ import { loopPhase, SNOW_PERIOD_TILES, type SnowDepth, snowRowFlip } from './win
 interface SnowColumn {
   /** Data URI of an image that holds one period of the snow's repeating pattern. */
   address: string;
-  /** From the left edge of the depth's own layer. */
+  /** Distance from the left edge of the snow, which extends beyond the window by `snowMargin`. */
   left: number;
   /** How far below the layer's top the image begins. */
   start: number;

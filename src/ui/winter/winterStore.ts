@@ -98,7 +98,7 @@ export function createWinterSeason({ storage, fetchSeason, onAppStateChange, now
       onAppStateChange((state) => {
         if (state !== 'active') return;
         if (!isFresh(fetchedAt, REFETCH_AFTER_MS, now())) void loadSeason();
-        // The season may have begun or ended meanwhile.
+        // Updates `active`, since the season may have begun or ended meanwhile.
         else publish({});
       });
     },

@@ -21,7 +21,7 @@ import { heroHeightFor } from './heroLayers';
 /** How long the texts wait for the logo and the image to load. */
 const LOGO_WAIT_MS = 500;
 const PICTURE_WAIT_MS = 1500;
-/** Height of all texts except the description, and of the part of the image that must stay visible above them. */
+/** Height of all texts except the description, plus that of the part of the image that must stay visible above them. */
 const OTHER_TEXTS = 244;
 
 interface HeroInfoProps {

@@ -43,7 +43,7 @@ export interface PhoneSubtitleSettings {
 const PHONE_OLD_DEFAULT_FONT_SIZE = 17;
 const PHONE_OLD_DEFAULT_BOTTOM_OFFSET = 32;
 
-/** Defaults from before subtitle styles, for appearances that lack a field. */
+/** Defaults of versions without subtitle styles, for appearances that lack a field. */
 export const PHONE_LEGACY_APPEARANCE: Readonly<SubtitleAppearance> = {
   fontSize: PHONE_OLD_DEFAULT_FONT_SIZE,
   fontFamily: 'sans-serif',

@@ -88,8 +88,8 @@ function firstColor(...candidates: unknown[]): string | undefined {
 }
 
 /**
- * Completes a stored or synced style. Missing and invalid fields come from `fallback`. Older styles have a shadow
- * flag instead of an edge style, and a background unless it is fully transparent.
+ * Completes a stored or synced style. Missing and invalid fields come from `fallback`. Styles of earlier versions have
+ * a shadow flag in place of an edge style, and no background style: they show a background if its opacity is above 0.
  */
 export function normalizeSubtitleStyle(
   value: unknown,

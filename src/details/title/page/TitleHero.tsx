@@ -13,7 +13,7 @@ import type { HeroImages } from '../useHeroImages';
 import { pageStyles } from './pageStyles';
 
 const TOP_BAR = 60;
-/** A name with more letters is smaller. It is never cut, since the page shows it nowhere else. */
+/** Names with more letters get a smaller font. They are never cut, since the page shows the name nowhere else. */
 const LONG_NAME = 45;
 
 interface TitleHeroProps {

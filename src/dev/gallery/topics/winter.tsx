@@ -53,7 +53,8 @@ export default function Winter() {
 }
 
 const styles = StyleSheet.create({
-  // As wide as the window, like a screen. Snow beyond an edge would cost more than the visible part.
+  // As wide as the window, like a screen, since the snow always is. Drawing the part beyond a narrower view would cost
+  // more than the visible part.
   screen: { height: 560, marginHorizontal: -16, overflow: 'hidden' },
   list: { flex: 1, marginTop: 60 },
   cards: { flexDirection: 'row', flexWrap: 'wrap', gap: 16, padding: 16 },

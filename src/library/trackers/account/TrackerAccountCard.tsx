@@ -43,7 +43,7 @@ interface TrackerAccountCardProps {
   syncedAgo: string;
 }
 
-/** Shows the linked account and the state of the link. */
+/** Shows the linked account and whether it syncs. */
 export function TrackerAccountCard({ info, status, error, syncedAgo }: TrackerAccountCardProps) {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary } = useThemeColors();

@@ -28,7 +28,7 @@ function repeat(clock: Clock, waitMs: () => number, step: (isWanted: () => boole
   };
 }
 
-/** Polls until a new link's lists are imported. Stops if the status fails to load. */
+/** Polls until the lists of a newly linked account have been imported. Stops if the status fails to load. */
 export function pollFirstImport(clock: Clock, loadStatus: LoadStatus): Unsubscribe {
   let tries = 0;
   return repeat(

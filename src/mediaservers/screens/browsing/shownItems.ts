@@ -13,7 +13,8 @@ const AT_A_TIME = 6;
 
 /**
  * Checks a title with the data of the server and of the catalogue. Episodes are checked by their series. A title that
- * no catalogue has needs a genre for kids on the server. The titles in a collection are checked when it is opened.
+ * isn't in the catalogue must have a children's genre on the server. The titles in a collection are checked when it is
+ * opened.
  */
 async function isForKids(client: MediaServerClient, item: ServerItem): Promise<boolean> {
   const isDescribed = item.Genres && !item.SeriesId;

@@ -244,7 +244,7 @@ export function playAdaptive(
     }
     const format = await undecodableFormat();
     if (format) return decoderFailure(kindOf(format), codecName(format));
-    // Many playlists don't name their formats.
+    // Reads the formats from the film itself, since many playlists don't name them.
     const contents = await probe();
     return (contents && missingDecoder(bestVideo(contents), contents.audio[0], browserDecodes)) ?? decodingFailure();
   }
@@ -268,7 +268,7 @@ export function playAdaptive(
     },
     async recover(fault) {
       if (fault === 'endedEarly') return controller.failed(stoppedFailure('exo'));
-      // Shaka Player ignores sound in an unknown format, and sound that the playlist doesn't list.
+      // The film may have sound that Shaka Player ignores: in an unknown format, or not listed in the playlist.
       const [sound] = (await probe())?.audio ?? [];
       if (sound && !isClosed) controller.failed(decoderFailure('audio', sound.codec));
     },
@@ -283,7 +283,7 @@ export function playAdaptive(
 const withoutContainers = (cue: shaka.text.Cue): shaka.text.Cue[] =>
   cue.isContainer ? cue.nestedCues.flatMap(withoutContainers) : [cue];
 
-/** Italic or coloured text, text of a named voice, and line breaks are nested cues. */
+/** Joins the text of nested cues. Line breaks are such cues, and so is italic or coloured text. */
 const textOf = ({ lineBreak, payload, nestedCues }: shaka.text.Cue): string =>
   lineBreak ? '\n' : payload + nestedCues.map(textOf).join('');
 

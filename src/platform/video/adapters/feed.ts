@@ -192,8 +192,8 @@ export class Feed {
         if (copiesSound && buffered.start(0) > LATE_SOUND_S) return this.listener.soundBegins(buffered.start(0));
         if (copiesPicture) return this.listener.beginsLate();
       }
-      // With intra refresh, all frames depend on the film's first one. When the browser evicts that, it drops the
-      // others too.
+      // Ends the feed if the buffer has become empty. With intra refresh, all frames depend on the film's first one:
+      // when the browser evicts that, it drops the others too.
       if (hasBuffered && buffered.length === 0) return this.listener.brokeOff();
       hasBuffered = buffered.length > 0;
       this.isFed = hasBuffered;

@@ -24,7 +24,10 @@ import { bestVideo, browserDecodes, canPlayNatively, hasTimestampOffset, LATE_SO
 const PROBE_WAIT_MS = 3000;
 /** A feed that breaks off is restarted, unless the last one broke off within this many seconds of the same position. */
 const RESTART_DISTANCE_S = 10;
-/** A stream that ends earlier isn't taken for a recording, since a live channel may also repeat its last seconds. */
+/**
+ * A stream that ends earlier counts as live, even if a new request returns the same data: a live channel may repeat its
+ * last seconds.
+ */
 const MIN_RECORDING_S = 30;
 
 /**

@@ -35,8 +35,8 @@ export interface OpenFilm extends FilmOpened {
   returnsSameStart(): Promise<boolean>;
   contents(): Promise<FilmContents>;
   /**
-   * Whether ffmpeg can still read the film, after playback has failed. If the film `hasPlayed`, ffmpeg always reads it
-   * again. Otherwise it doesn't if it has already done so since the film was opened.
+   * Whether ffmpeg can still read the film, after playback has failed. If the film `hasPlayed`, ffmpeg reads it again.
+   * Otherwise the result of an earlier attempt is returned, if there was one since the film was opened.
    */
   isReadable(hasPlayed: boolean): Promise<boolean>;
   /** One entry for each text track in `contents`, or null if the file has no index of the cues. */

@@ -78,7 +78,8 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
       if (fade === 'in') run.cancel();
       faded();
     };
-    // In a hidden tab the animation never finishes, and a closed player would go on playing.
+    // Ends the fade at once in a hidden browser tab, where the animation never finishes. A closed player would
+    // otherwise go on playing.
     const endUnseen = () => {
       if (currentAppState() === 'background') faded();
     };

@@ -2,7 +2,10 @@ import type { TextStyle } from 'react-native';
 
 const SANS = 'system-ui, sans-serif';
 
-/** Browsers have no generic condensed family, and use a serif font for unknown names. */
+/**
+ * CSS fonts by generic family name. Browsers have no condensed family, so condensed fonts are listed. `SANS` comes
+ * last, since browsers would otherwise fall back to a serif font.
+ */
 const FAMILIES: ReadonlyMap<string, string> = new Map([
   ['sans-serif', SANS],
   ['serif', 'serif'],
