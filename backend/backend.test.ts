@@ -395,7 +395,8 @@ test('the history is correct in whatever order saves arrive', async () => {
   expect(await save('tt1', 100, { clientUpdatedAt: ago(60) })).toMatchObject({ ignored: true });
   expect(await kept('tt1')).toMatchObject({ currentTime: 400 });
 
-  // At the end of a film the app deletes the unfinished row and saves the finished one at the same moment.
+  // At the end of a film, the app deletes its unfinished row and saves a finished one at the same moment. The finished
+  // row stays, whichever request arrives first.
   const [beforeEnd, end] = [ago(1), ago(0)];
   await phone.request('DELETE', '/user/history/tt1');
   expect(await save('tt1', 500, { clientUpdatedAt: beforeEnd })).toMatchObject({
@@ -428,7 +429,7 @@ test('the history is correct in whatever order saves arrive', async () => {
   });
   expect((await snapshotOf(phone)).history).toHaveLength(2);
   await phone.request('POST', '/user/history/mark', { imdbId: 'tt2', watched: false, episodes: [episodes[0]] });
-  // Episode 1 was marked as watched before it was marked as unwatched, but this arrives later.
+  // Marks both episodes as watched, with an earlier date. Episode 1 was marked as unwatched after that, and stays so.
   await phone.request('POST', '/user/history/mark', {
     imdbId: 'tt2',
     watched: true,
@@ -454,11 +455,11 @@ test('an episode that is marked again is not affected by older changes that arri
   await mark('tt1', 60);
   await mark('tt1', 10);
   await forget('tt1');
-  // The episode was played before the deletion, and marked after it.
+  // The episode was played, deleted from the history and then marked as watched. The mark arrives first.
   await mark('tt2', 10);
   await play('tt2', 60);
   await forget('tt2');
-  // The episode was started after the first mark. That mark was removed before the second one was set.
+  // The episode was marked as watched, started again, unmarked and marked again. The unmarking arrives last.
   await mark('tt3', 60);
   await play('tt3', 50, { currentTime: 300, isMark: true });
   await mark('tt3', 10);

@@ -141,7 +141,7 @@ export function createBackend({
   app.use(async (context, next) => {
     // The app uses this date for the seasonal theme if the device's clock is more than a day off.
     context.header('Date', new Date(clock.now()).toUTCString());
-    // Shows the app that the response comes from the backend itself, not from a proxy.
+    // The app recognizes the backend's own responses by this header, which a proxy's error pages lack.
     context.header('x-dns-prefetch-control', 'off');
     await store.keep(next).catch((error) => {
       console.error('The accounts cannot be written:', error);

@@ -155,7 +155,7 @@ test('each request for a new password sends a code, however many are still valid
     await postForm('/sites/password/code', { email }, { 'X-Forwarded-For': `[2001:db8:0:${asker}::1]:80` });
   }
   const mails = await (await fetch(`${address}/test/emails?to=${email}`)).json();
-  // The first mail confirmed the address.
+  // Includes the mail with the code that confirmed the address.
   expect(mails.data).toHaveLength(1 + 21);
 });
 
@@ -201,7 +201,7 @@ test('no invalid body leads to a 500 response or breaks the export', async () =>
 
 test('unconfirmed accounts cannot exceed their limit, nor block registration', async () => {
   const stranger = await client.createAccount({ confirmed: false });
-  // Short as JSON, but large in memory.
+  // Saves a title that is short as JSON, but large in memory.
   const save = (imdbId: string, length: number) => {
     const title = { imdbId, type: 'movie', tags: Array.from({ length }, () => []) };
     return stranger.call('POST', '/sync/library', { profileId: stranger.profileId, library: [title] });

@@ -24,8 +24,8 @@ export interface ExternalRequest {
   /** Requests an uncompressed response, whose size is known. */
   plain?: boolean;
   /**
-   * "manual" returns the redirect response itself. "same-host" does so only for a redirect to another host or port,
-   * which must not get the headers. Defaults to "follow".
+   * "manual" returns redirect responses instead of following them. "same-host" follows them, except to another host or
+   * port, which must not get the headers. Defaults to "follow".
    */
   redirect?: 'follow' | 'manual' | 'same-host';
 }
@@ -110,7 +110,7 @@ function hasHeader(headers: Record<string, string>, wanted: string): boolean {
   return Object.keys(headers).some((name) => name.toLowerCase() === wanted);
 }
 
-/** Add-ons specify headers for their films. An invalid one must not prevent playback. */
+/** Add-ons specify headers for their films. Invalid ones are omitted, so that they don't prevent playback. */
 function isValidHeader([name, value]: [string, string]): boolean {
   try {
     validateHeaderName(name);

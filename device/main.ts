@@ -5,7 +5,7 @@ import { createDevice } from './device';
 
 const EXTRA_PORTS = 6;
 
-/** Local stand-ins are used for all external services whose URL isn't configured. */
+/** Settings from the start script, such as the URLs of local services. Environment variables override them. */
 const settings: Record<string, string> = JSON.parse(process.env.KINZO_LAUNCH_SETTINGS ?? '{}');
 for (const name of SETTING_NAMES) {
   const given = process.env[name];
@@ -23,7 +23,7 @@ const page = await serve(device.app, portSetting(4100));
 const servers = [page.server];
 device.addresses.push(page.address);
 for (let extra = 1; extra <= EXTRA_PORTS; extra++) {
-  // Uses the ports after the page's, so that an open page can still reach them after the companion restarts.
+  // The extra ports follow the page's: they are the same after a restart, so an open page still reaches them.
   const served = await serve(device.app, page.port + extra);
   servers.push(served.server);
   device.addresses.push(served.address);

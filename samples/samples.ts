@@ -35,7 +35,7 @@ export function createSamples({ hasTestControls, films, servers }: SamplesOption
   app.use(async (context, next) => {
     const { req } = context;
     const origin = req.header('origin');
-    // A foreign page's video element sends no origin, but would still start the rendering of films.
+    // Other sites' video elements send no origin. Their requests are rejected, since they would start rendering films.
     const isEmbedded = origin === undefined && req.header('sec-fetch-site') === 'cross-site';
     const isAllowed =
       isFromThisComputer({ host: req.header('host'), origin }) && !(isEmbedded && req.path.startsWith('/films/'));

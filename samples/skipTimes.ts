@@ -15,7 +15,7 @@ export function introDb(): Hono {
   return app;
 }
 
-/** Simulates AniSkip, which has only anime, and counts episodes without their season. */
+/** Simulates AniSkip, which has only anime, and identifies an episode by its number, without a season. */
 export function aniSkip(): Hono {
   const app = new Hono();
   app.get('/v2/skip-times/imdb/:id/:episode', (context) => {

@@ -3,8 +3,8 @@ import { html } from 'hono/html';
 import { playable } from './library/playables';
 
 /**
- * Simulates the video site's watch page. The trailer of a sample is the film itself or its first episode. Other videos
- * come from the user's own add-ons, and redirect to the real site.
+ * Simulates YouTube's watch page. The trailer of a sample title is the film itself or the first episode. Any other
+ * video comes from an add-on that the user has installed, and redirects to YouTube.
  */
 export function videoSite(): Hono {
   return new Hono().get('/watch', (context) => {

@@ -18,7 +18,7 @@ function fingerprint() {
       hash.update(`${name} ${content.length}\n`).update(content);
     }
   };
-  // The page imports the companion's message types.
+  // Includes the companion's message types, since the page imports them.
   const wires = readdirSync(join(root, 'device'), { recursive: true }).filter((name) => name.endsWith('wire.ts'));
   for (const name of wires.sort()) visit(`device/${name}`);
   const sources = ['src', 'index.html', 'dev.html', 'vite.config.ts', 'scripts/bundling', 'scripts/texts'];
@@ -58,7 +58,8 @@ export async function buildPage(outDir = join(root, 'dist'), onBuild = () => {})
   const now = fingerprint();
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return;
   onBuild();
-  // The age of old files counts from the last build, since new visitors have loaded them until now.
+  // Measures the files' age at the last build, not now. This keeps all files of that build, which visitors have
+  // loaded until now.
   const lastBuiltAt = existsSync(mark) ? statSync(mark).mtimeMs : Date.now();
   await bundleInto(outDir, mark);
   const assets = join(outDir, 'assets');

@@ -1,5 +1,5 @@
-// Runs the journeys, our end-to-end tests, in Chromium with a separate build: npm run journeys --
-// tests/platform/store.spec.ts
+// Runs the journeys, our end-to-end tests, in Chromium with a separate build. To run a single file:
+// npm run journeys -- tests/platform/store.spec.ts
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -24,8 +24,8 @@ const runner = spawn(process.execPath, [playwright, 'test', ...process.argv.slic
   cwd: root,
   env: { ...process.env, KINZO_DIST: dist, CHROMIUM: findProgram('chromium') },
   stdio: 'inherit',
-  // Playwright only stops the tests' processes on SIGINT. A separate process group shields it from the terminal's
-  // signals, and `end` sends SIGINT instead of them. On Windows, Playwright gets Ctrl-C directly.
+  // Playwright only stops the tests' processes on SIGINT, so `end` sends it SIGINT for every signal. In a separate
+  // process group, Playwright doesn't get the terminal's own signals. On Windows, it gets Ctrl-C directly.
   detached: !isWindows,
 });
 end = () => isWindows || runner.kill('SIGINT');

@@ -16,7 +16,7 @@ function readCommands(data) {
   return commands;
 }
 
-/** The two flags of an arc need no space before the next number. */
+/** Returns the numbers after a command's letter. The two flags of an arc need no space before the next number. */
 function readNumbers(text, isArc) {
   const numbers = [];
   let rest = text;

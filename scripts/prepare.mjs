@@ -68,10 +68,10 @@ export async function installPackages() {
   const mark = join(root, 'node_modules', '.kinzo-lock');
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
   console.log('Installing packages from the npm registry, which takes a minute or two ...');
-  // By default, npm retries every package for minutes before it reports a missing network.
+  // Disables retries. By default, npm retries every package for minutes if there is no network.
   const hasty = ['--fetch-retries=0', '--fetch-timeout=20000'];
   const isReached = (await npm('ping', '--loglevel=silent', ...hasty)) === 0;
-  // "npm ci" first deletes all installed packages. "npm install" keeps them, and may succeed without a network.
+  // Without a network, "npm install" may still succeed, while "npm ci" would first delete all installed packages.
   const command = isReached ? ['ci'] : ['install', '--no-save', '--no-audit', '--prefer-offline', ...hasty];
   const status = await npm(...command, '--loglevel=error');
   if (status !== 0)
@@ -93,7 +93,7 @@ export async function installPrograms(programs) {
   const timeout = ['-o', 'DPkg::Lock::Timeout=60', '-o', 'Acquire::Retries=0', '-o', 'Acquire::http::Timeout=10'];
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   const aptGet = (...args) => runProgram('apt-get', ['-qq', ...timeout, ...args], { stdio: 'ignore', env });
-  // Failures are ignored, since a single broken package source causes one.
+  // Ignores failures, since "apt-get update" already fails if a single package source is broken.
   await aptGet('update');
   await aptGet('install', '-y', ...names);
 }

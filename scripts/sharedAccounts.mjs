@@ -27,7 +27,7 @@ export async function findSharedAccounts(given) {
     return { address, problem };
   }
   const next = new URL(response.headers.get('location') ?? '/', address);
-  // The proxy redirects http to https. Uses the https URL directly, since redirected requests can lose their body.
+  // If a proxy redirects http to https, uses the https URL directly, since redirected requests can lose their body.
   if (next.hostname === new URL(address).hostname && next.protocol === 'https:' && address.startsWith('http:')) {
     return findSharedAccounts(next.href.replace(ROUTE, ''));
   }

@@ -4,9 +4,9 @@ import { connect, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 
 export interface LockOwner {
-  /** Tells other processes the owner's address. With `stays`, the owner refuses to leave when they ask. */
+  /** Tells other processes the owner's address. With `stays`, the owner refuses to release the lock when they ask. */
   publishAddress(address: string, stays?: boolean): void;
-  /** Resolves when another process asks for the data. The owner should then leave. */
+  /** Resolves when another process asks for the lock. The owner should then release it. */
   wanted: Promise<void>;
   /** Releases the lock, as the end of the process does. */
   leave(): void;
@@ -16,7 +16,7 @@ interface Other {
   address: string;
   /** Resolves when the owner has released the lock. */
   gone: Promise<void>;
-  /** Asks the owner to leave, and resolves to whether it has. Owners of an earlier version never reply. */
+  /** Asks the owner to release the lock. Resolves to whether it did. Owners of an earlier version never reply. */
   want(): Promise<boolean>;
 }
 

@@ -1,8 +1,9 @@
 import type { BrowserContext, Page } from '@playwright/test';
 
 /**
- * Simulates a full disk the way Chromium reports it: a failed write closes the database, which can't be opened until
- * there is space. With "refusing", only writes to the key-value store fail, and the database stays open.
+ * Simulates the state set with `setDisk`. "full" is a full disk as Chromium reports it: a failed write closes the
+ * database, which can't be opened until there is space. With "refusing", the database stays open, and only writes to
+ * the key-value store fail.
  */
 export async function simulateDisk(context: BrowserContext): Promise<void> {
   await context.addInitScript(() => {

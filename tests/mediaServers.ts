@@ -17,7 +17,7 @@ export async function sampleServer(world: { samples: string }, flavor: Flavor) {
     flavor,
     name: flavor === 'jellyfin' ? 'Living Room' : 'Basement',
     address,
-    /** The second address, which Emby reports itself. */
+    /** Emby's second address, which the app learns from the server. Undefined for Jellyfin. */
     learnedAddress,
     userName: 'Ada',
     password: SAMPLE_PASSWORD,

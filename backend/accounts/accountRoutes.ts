@@ -26,7 +26,7 @@ interface AccountServices {
   forgetAccount: (accountId: string) => void;
 }
 
-/** New accounts per network address. Enough for a household or a school that signs up together. */
+/** Limits new accounts per network address. The limit is high, since a whole school may share one address. */
 const REGISTRATIONS = { limit: 100, windowMs: 3_600_000 };
 
 const Credentials = v.object({ email: Text, password: Text });

@@ -17,7 +17,7 @@ export interface Account {
 }
 
 const PASSWORD_GUESSES = { limit: 10, windowMs: 5 * 60_000 };
-/** Limits sign-ins from one network address, since checking a password is slow. Enough for a school. */
+/** Limits sign-ins per network address, since password checks are slow. Allows for a school that shares an address. */
 const SIGN_INS_OF_ONE = { limit: 100, windowMs: 5 * 60_000 };
 const GUESSES_FROM_ANYWHERE = { free: 20, windowMs: 5 * 60_000, maxMs: 3000 };
 const MAX_EMAIL_LENGTH = 254;
@@ -60,7 +60,7 @@ export function createAccounts(store: Store, clock: Clock) {
   const guesses = createThrottle(clock, PASSWORD_GUESSES);
   const signIns = createThrottle(clock, SIGN_INS_OF_ONE);
   const slowDown = createSlowdown(clock, GUESSES_FROM_ANYWHERE);
-  /** Includes the caller's address, so that wrong guesses by others can't lock out an account's owner. */
+  /** Guesses are counted per network address and email, so that others can't lock out an account's owner. */
   const guessKey = (email: string, from: string) => `${from} ${email.trim().toLowerCase()}`;
   const get = (accountId: string) => {
     const account = accounts.get('everyone', accountId);

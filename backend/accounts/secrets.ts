@@ -49,5 +49,5 @@ export async function verifySecret(
 
 export const randomToken = () => randomBytes(32).toString('base64url');
 
-/** The stored form of a random token. It can't be guessed, so a fast hash is enough. */
+/** The stored form of a random token. A fast hash is enough, since such tokens can't be guessed. */
 export const hashToken = (token: string) => createHash('sha256').update(token).digest('base64url');

@@ -15,7 +15,7 @@ interface Session {
   /** Number of refreshes. Access tokens contain it as `gen`. */
   generation: number;
   refreshedAt: number;
-  /** When an unused session expires. Never becomes earlier, since the backend's clock may be behind for a while. */
+  /** When the session expires if it isn't used. A refresh never makes this earlier, even if the clock was set back. */
   goodUntil?: number;
 }
 
@@ -46,9 +46,10 @@ export type Sessions = ReturnType<typeof createSessions>;
 
 /**
  * Each signed-in device has a session with a short-lived signed access token and a refresh token that works once.
- * Reusing a refresh token ends the session, since the token may be stolen. In two cases, the device gets the same new
- * token again instead: if it hasn't used the new token yet, since it may have missed the first response, and within a
- * minute, since another window of the same browser may still use the old token.
+ * Reusing a refresh token ends the session, since the token may be stolen. There are two exceptions, in which the
+ * device gets the same new token again:
+ * - It hasn't used the new token yet, and may have missed the first response.
+ * - The first use was less than a minute ago, and another window of the same browser may still have the old token.
  */
 export function createSessions(
   store: Store,
@@ -145,7 +146,7 @@ export function createSessions(
       try {
         await store.keep(exchange);
       } catch {
-        // On a full disk the device keeps its refresh token, and can at least read with a new access token.
+        // If the backend's disk is full, the device keeps its refresh token. It can still read with a new access token.
         return tokensOf(ref, secret, session.generation);
       }
       return tokensOf(ref, successor, generation);

@@ -6,9 +6,9 @@ import type { Store } from '../store/store';
 import type { Accounts } from './accounts';
 
 const MEGABYTE = 1024 * 1024;
-/** Several times what an account needs after years of use. */
+/** Limit for each account, several times what it needs after years of use. */
 const OF_ONE_ACCOUNT = 128 * MEGABYTE;
-/** Shared by all accounts with an unconfirmed address, which anyone can create. The app can't be used with them. */
+/** Limit for all accounts without a confirmed address together. Anyone can create one, but not use the app with it. */
 const OF_ALL_UNCONFIRMED = 32 * MEGABYTE;
 /** Extra space for deletions, which store a little data too, and must work in a full account. */
 const FOR_REMOVALS = 32 * MEGABYTE;
@@ -53,7 +53,7 @@ export function createStorageQuota(store: Store, accounts: Accounts, profiles: P
             const most = OF_ONE_ACCOUNT + (forRemovals || (isSmall ? FOR_SMALL_CHANGES : 0));
             if (sizeOf(accountId) > most) throw httpError(507, 'thisAccountIsFullRemoveSomething');
             if (!accounts.get(accountId).emailVerified) {
-              // Rejects large bodies. They are read into memory, so many of them that never end would fill it.
+              // Rejects large bodies, since anyone could send many at once and fill the backend's memory.
               if (!isSmall) throw httpError(413, 'requestBodyTooLarge');
               if (sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + forRemovals)
                 throw httpError(507, 'theServerCouldNotSaveThis');

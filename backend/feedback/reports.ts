@@ -72,7 +72,7 @@ interface Report extends v.InferOutput<typeof Decision> {
 
 const EVERYONE = 'everyone';
 
-/** Includes the device ID, since receipts and form IDs are valid only from their own device. */
+/** Hash of a receipt or form ID together with the device ID, since both are valid only from their own device. */
 const printOf = (receipt: string, { deviceId }: Sender) => hashToken(`${deviceId}\n${receipt}`);
 
 /** The account to whose limit of `MAX_BYTES` a report counts. Null for strangers, who share one limit. */

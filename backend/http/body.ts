@@ -4,7 +4,7 @@ import * as v from 'valibot';
 import { HttpError, httpError, invalid, isErrorKey } from './httpError';
 import type { SignedIn } from './signedIn';
 
-/** Far more than the app sends, and far less than the store can write. */
+/** Maximum nesting of a JSON body. The app sends far less, and the store can write more. */
 const MAX_DEPTH = 64;
 
 export const isDeeperThan = (levels: number, value: unknown): boolean =>
@@ -24,11 +24,11 @@ export function checked<Schema extends v.GenericSchema>(schema: Schema, value: u
   const [issue] = result.issues;
   if (isErrorKey(issue.message)) throw httpError(400, issue.message);
   const field = String(issue.path?.findLast(({ key }) => typeof key === 'string')?.key ?? 'body');
-  // Valibot's own messages contain the value, which may be a password.
+  // Replaces Valibot's message, which contains the value, possibly a password.
   throw invalid(field, `${field} is missing or not valid`);
 }
 
-/** Enough for most requests. Routes that accept more pass their own limit. */
+/** Maximum size of a request body. Routes that accept more pass their own limit. */
 const DEFAULT_MAX_BYTES = 64 * 1024;
 
 /** Relies on the declared length, which Node's HTTP server enforces. */

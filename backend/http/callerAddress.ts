@@ -24,7 +24,7 @@ export const createOwnOrigin =
   ({ req }: Context): string =>
     new URL((req.header('x-forwarded-for') && publicUrl) || req.url).origin;
 
-/** Some proxies add the caller's port, which changes with each connection. */
+/** Removes the caller's port, which some proxies add and which changes with each connection. */
 const withoutPort = (address: string) => address.replace(/^(?:\[(.*)\]|([\d.]+))(?::\d+)?$/, '$1$2');
 
 /** Keeps only the network part of an IPv6 address, since a single home has billions of addresses in its network. */

@@ -33,7 +33,7 @@ export function httpError(
   return new HttpError(status, { success: false, ...fields, message: fields.error, ...more }, headers);
 }
 
-/** For input that only a faulty client sends, so its text isn't translated. */
+/** An error that only a faulty client causes. Its text isn't translated, since users don't see it. */
 export function invalid(field: string, text: string): HttpError {
   return new HttpError(422, { success: false, error: text, message: text, details: [{ field, message: text }] });
 }

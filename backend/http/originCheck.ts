@@ -6,9 +6,8 @@ export type OriginCheck = typeof isFromThisComputer;
 const quoted = (text: string | undefined) => JSON.stringify(text?.slice(0, 100));
 
 /**
- * Decides by the `host` and `origin` headers which requests the backend accepts. With `publicUrl`, its host is accepted
- * too, with or without the port, since a proxy forwards such requests. Web pages may send requests only if they come
- * from a Kinzo on the user's own computer or from the backend itself.
+ * Checks the `host` and `origin` headers of requests. The host must be this computer or, for requests through a proxy,
+ * the host of `publicUrl` with any port. A web page's origin must be on this computer or that of `publicUrl`.
  *
  * The first rejection of each kind is logged, to help with setting up a proxy.
  */

@@ -14,7 +14,7 @@ const MAX_KEYS = 100_000;
 
 /** Recent attempts per key, in memory only. Keys are stored as fingerprints, since they can be very long. */
 function createAttempts(clock: Clock, windowMs: number, most: number) {
-  /** Ordered by their latest attempt. */
+  /** Times of the attempts by key. The key with the latest attempt comes last. */
   const attempts = new Map<string, number[]>();
   const isRecent = (at: number) => at > clock.now() - windowMs;
   const recent = (text: string) => attempts.get(hashToken(text))?.filter(isRecent) ?? [];
@@ -61,7 +61,7 @@ export function createThrottle(
     check,
     count: attempts.add,
     reset: attempts.forget,
-    /** Counts a guess before checking it, so that parallel guesses can't exceed the limit. A correct one resets it. */
+    /** Counts a guess before checking it, since others may run in parallel. A correct guess resets the count. */
     async guess(key: string, isRight: () => Promise<boolean>): Promise<boolean> {
       take(key);
       if (!(await isRight())) return false;

@@ -36,7 +36,7 @@ function isTimeZone(timeZone: string): boolean {
 
 const ReportQuery = v.object({
   range: v.optional(v.picklist(['month', 'year']), 'month'),
-  // The device may use a time zone that this machine doesn't know.
+  // UTC if the backend's machine doesn't know the device's time zone.
   tz: v.fallback(v.pipe(v.string(), v.check(isTimeZone)), 'UTC'),
 });
 

@@ -78,7 +78,10 @@ function pausedShows({ history, titles, now }: ReportInput, daysAgo: (at: number
     .slice(0, MAX_LISTED);
 }
 
-/** Statistics of the current month or year, with the previous total. Only players' reports count as watch time. */
+/**
+ * Statistics of the current month or year, with the watch time of the previous one for comparison. Titles that were
+ * only marked as watched add no watch time.
+ */
 export function insightsReport(input: ReportInput) {
   const { range, now, viewings, history, titles } = input;
   const localTime = localTimes(input.timeZone);

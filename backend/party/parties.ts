@@ -147,8 +147,8 @@ export function createParties(clock: TimerClock, people: People) {
   /**
    * A handler that runs only for senders with the role `who`. It gets the sender's seat.
    *
-   * Events that a device queued while it was offline arrive before it has rejoined. They count only if marked `late`:
-   * a chat message is still worth reading, but a pause from a minute ago must not stop the film.
+   * Events that a device queued while it was offline arrive before it has rejoined. They are ignored unless `late` is
+   * true: a chat message is still worth reading, but a pause from a minute ago must not stop the film.
    */
   const by =
     <Sent>(who: 'member' | 'controller' | 'host', run: (seat: Seat, message: Sent) => void, { late = false } = {}) =>

@@ -5,8 +5,8 @@ import type { Connection, Emit, People } from './partyTypes';
 export function createPresence(people: People) {
   const online = new Map<string, Map<Connection, FriendActivity | null>>();
   /**
-   * The activities last sent to a user's friends. Unchanged ones aren't sent again. Otherwise, friends of a user who
-   * hides them would get an empty list at the start of each film, which reveals that the user is watching.
+   * The activities last sent to a user's friends. Unchanged ones aren't sent again. Otherwise, a user who hides their
+   * activities would reveal them: friends would get an empty list at the start of each film.
    */
   const sent = new Map<string, string>();
 

@@ -9,9 +9,9 @@ import { createRoomFilm } from './roomFilm';
 import { createRoomPlayback } from './roomPlayback';
 
 export const MAX_MEMBERS = 10;
-/** Devices try to reconnect at least every 20 s, so this covers more than half a minute without a network. */
+/** How long a disconnected guest keeps the seat. Devices try to reconnect at least every 20 s. */
 const GRACE_MS = 60_000;
-/** Longer than for guests, since the host's computer may go to sleep while the others take a break or keep watching. */
+/** How long a room waits for a disconnected host, whose computer may go to sleep while the others take a break. */
 const HOST_GRACE_MS = 10 * GRACE_MS;
 
 interface Member extends PartyMember {
@@ -204,7 +204,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       if (refused) return refused;
       if (settings.approveJoins && !admission.isAdmitted(userId)) return admission.knock(connection);
       if (objection) return objection;
-      // The host may have invited a user whose join request was still pending.
+      // Withdraws the user's join request, which is still pending if the host has invited them in the meantime.
       admission.withdrawKnock(userId);
       seat(connection);
       return { room: snapshot(userId) };

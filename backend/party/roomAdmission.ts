@@ -47,7 +47,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       admitted.add(userId);
       removed.delete(userId);
     },
-    /** The user has to ask the host again. */
+    /** After this, the user has to ask the host again before joining. */
     withdrawAdmission: (userId: string) => admitted.delete(userId),
 
     knock(connection: Connection): RoomJoinResponse {

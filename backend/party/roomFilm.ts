@@ -32,8 +32,8 @@ export function createRoomFilm(wanted: NewRoom, { clock, playback, emitToGuests 
       imdbId === media.imdbId && season === (media.season ?? null) && episode === (media.episode ?? null),
 
     setSource(next: WireSource): void {
-      // Must run before the source changes: the new one may lack a duration, and then the next start would begin past
-      // the end of the film.
+      // Checks whether the film is over while the old source's duration is known. The new source may lack one, and the
+      // next start would then begin past the film's end.
       playback.stopIfOver(source?.durationSec);
       source = next;
       emitToGuests('room:source_update', { source });

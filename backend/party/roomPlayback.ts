@@ -101,7 +101,10 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     start(positionAt(clock.now()), 'resume');
   }
 
-  /** Devices recognize a new start by a new `armUntil`. A seek while players are loading keeps the old one. */
+  /**
+   * Starts the film once all players have loaded it, or at `armUntil`. Devices recognize a new start by a new
+   * `armUntil`, so a seek while players are loading doesn't change it.
+   */
   function arm(position: number, armUntil = clock.now() + MAX_ARMING_MS): void {
     endHold();
     const pending = new Set(presentIds());

@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import { readJournal } from './journal';
 import { UnusableDataError } from './unusableDataError';
 
-/** Without a record, the stored one is deleted. With a null ID, all of the owner's records are. */
+/** Sets a record. Without `record`, deletes the stored one. With a null `id`, deletes all of the owner's records. */
 export type Change = [table: string, owner: string, id: string | null, record?: unknown];
 
 export interface Database {
@@ -31,8 +31,8 @@ const NEW_FILE = `
 const TIMEOUT_MS = 5000;
 
 /**
- * Minimum for using a database that is shared with other programs. For sharing, SQLite maps a file into memory. If a
- * change to that file needs new disk space (as on btrfs) and the disk is full, the system kills this process.
+ * Minimum free disk space for sharing the database with other programs. For sharing, SQLite maps a file into memory. If
+ * a change to that file needs new disk space (as on btrfs) and the disk is full, the system kills this process.
  */
 const MIN_FREE_BYTES = 4 * 1024 * 1024;
 
@@ -60,7 +60,7 @@ async function loadDriver() {
   }
 }
 
-/** Some disks don't report their size, or report 0. */
+/** Returns false for disks that don't report their size, or report 0. */
 async function isNearlyFull(folder: string): Promise<boolean> {
   const { blocks, bavail, bsize } = await statfs(folder).catch(() => ({ blocks: 0, bavail: 0, bsize: 0 }));
   return blocks > 0 && bavail * bsize < MIN_FREE_BYTES;
@@ -163,7 +163,7 @@ async function open(path: string, journal: string | undefined): Promise<Database
       // Runs in another thread, so that other requests don't wait for the disk.
       await connection.exec('commit');
     } catch (error) {
-      // If the disk is full, SQLite has rolled back already.
+      // Fails if SQLite has rolled back already, as on a full disk.
       await connection.exec('rollback').catch(() => {});
       throw error;
     }
@@ -171,7 +171,7 @@ async function open(path: string, journal: string | undefined): Promise<Database
   }
 
   async function leave() {
-    // Prepared statements keep the file open until they are garbage-collected. This releases the lock on it.
+    // Releases the file's lock, since prepared statements keep the file open until they are garbage-collected.
     if (!(await lacksRoom())) {
       const release = 'pragma journal_mode = delete; pragma locking_mode = normal; select 1 from records limit 1';
       await connection.exec(release).catch(() => {});

@@ -21,7 +21,7 @@ export function guardOwnership(folder: string, onLost: () => never) {
   });
 }
 
-/** Returns false if the disk is full, which must not prevent reading. */
+/** Returns false if the disk is full, since the accounts must still be readable then. */
 function writeNote(path: string, note: string): boolean {
   try {
     writeFileSync(path, note);

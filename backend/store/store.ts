@@ -44,7 +44,7 @@ interface Batch {
 type Records = Map<string, Map<string, unknown>>;
 const none = new Map<string, never>();
 
-/** `JSON.stringify` fails at a few thousand levels, and one such record would make every later write fail. */
+/** Maximum nesting of a record. `JSON.stringify` fails at a few thousand levels, and the whole batch with it. */
 const MAX_DEPTH = 200;
 
 /** Estimates memory, not JSON length: many small values take far more memory than their text. */

@@ -88,8 +88,8 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
     },
 
     /**
-     * When the record's last change arrived. The change itself may have a later date, from a device whose clock is
-     * ahead. Infinity if the writer made that change, since its dates all come from the same clock.
+     * When the record's last change arrived. Its own date may be later, if it comes from a device whose clock is ahead.
+     * Infinity if the writer made that change, since dates from the same clock can be compared directly.
      */
     receivedAt(
       { accountId, deviceId }: Writer,

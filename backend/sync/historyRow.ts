@@ -50,7 +50,7 @@ export function withoutMark(row: HistoryRow): HistoryRow {
   return { ...rest, isMark: false };
 }
 
-/** The row with its resume position as its progress, as if the title had not been watched before. */
+/** The row as if the title had not been watched before: its resume position becomes its progress. */
 export function withResumeProgress(row: HistoryRow): HistoryRow {
   const { currentTime, duration = 1 } = row;
   const progress = (currentTime / duration) * 100;
@@ -63,7 +63,7 @@ export function unfinishedRewatch(row: HistoryRow): HistoryRow | undefined {
   return begun.progress >= BEGUN_PERCENT && !isWatched(begun) ? begun : undefined;
 }
 
-/** The unfinished row that a new mark has to store: `kept` itself, or the one that an earlier mark has stored. */
+/** What removing a new mark will restore: `kept` if it is unfinished, else the row that an earlier mark has stored. */
 export function placeBeforeMark(kept: HistoryRow | undefined): Pick<HistoryRow, 'placeBefore'> {
   const placeBefore = kept && !isWatched(kept) ? kept : kept?.placeBefore;
   return placeBefore ? { placeBefore } : {};

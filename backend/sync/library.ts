@@ -22,7 +22,7 @@ export interface LibraryRow {
   [field: string]: unknown;
 }
 
-/** Epoch milliseconds. */
+/** When each mark was changed, in epoch milliseconds. */
 type MarkTimes = Partial<Record<LibraryMark, number>>;
 
 const everyMark = (at: number): MarkTimes => Object.fromEntries(LIBRARY_MARKS.map((mark) => [mark, at]));
@@ -69,8 +69,8 @@ export type Library = ReturnType<typeof createLibrary>;
  * the latest change wins, and its time is kept even after the title's row is deleted. Removing a title unsets the first
  * two marks, and deletes the row if it has no other mark, rating, notes or tags.
  *
- * Devices date a change later than all changes of the title that they know. A change without its own date, as from
- * older apps, wins if it was made after the title's last change arrived.
+ * Devices date a change later than all changes of the title that they know. Older apps date only the title as a whole,
+ * or nothing: see `wholeTitleAt` and `timeAfterKnownChanges`.
  */
 export function createLibrary(store: Store, clock: Clock, changes: Changes, dismissals: Dismissals) {
   const library = store.table<LibraryRow>('library');
@@ -85,7 +85,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     if (first) changes.emit(writer, { resource: 'library', profileId, data: more.length ? null : first });
   }
 
-  /** When each mark last changed. Earlier versions stored only the time of the row or of its removal. */
+  /** When each mark last changed. In data of earlier versions: when the title's row was changed or removed. */
   function timesOf({ accountId }: Writer, profileId: string, imdbId: string): MarkTimes {
     const times = markTimes.get(profileId, imdbId);
     const row = library.get(profileId, imdbId);
@@ -107,13 +107,13 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
   const recordDeleted = (writer: Writer, profileId: string, imdbId: string) =>
     changes.record(writer, { profileId, resource: 'library', resourceId: imdbId, deleted: true });
 
-  /** `madeAt`, or later if known changes have later dates, which may come from clocks that are ahead. */
+  /** `madeAt`, or later if needed to follow all known changes of the title, since some devices' clocks are ahead. */
   const timeAfterKnownChanges = (writer: Writer, profileId: string, imdbId: string, madeAt = clock.now()) =>
     Math.max(madeAt, ...Object.values(timesOf(writer, profileId, imdbId)).map((at) => at + 1));
 
   /**
-   * When a title from an older app was changed. Those apps date the whole title, not each mark. A change that was made
-   * after the last one arrived here wins over every mark, even over one dated by a clock that is ahead.
+   * When a title from an older app was changed. Those apps date the whole title, not each mark. If that date is after
+   * the arrival of the title's last change, returns a date later than those of all marks, so that this change wins.
    */
   function wholeTitleAt(writer: Writer, profileId: string, sent: LibraryRow): number {
     const at = changeTime(sent);
@@ -157,7 +157,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       dismissals.dismiss(writer, profileId, imdbId, madeAt, true);
       const left = row && withoutUndefined(withMarksOf(row, { isInLibrary: false, watchlist: false }, marks));
       if (left && !isEmpty(left)) {
-        // The device may have deleted the title locally, and has to fetch it again.
+        // Saved as a change, so that a device that has deleted the title locally fetches it again.
         save(writer, profileId, [{ ...left, updatedAt: isoTime(Math.max(changeTime(row), at)) }]);
         return;
       }

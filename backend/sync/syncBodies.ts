@@ -98,5 +98,5 @@ const SentAddon = v.object({
 });
 export type SentAddon = v.InferOutput<typeof SentAddon>;
 
-/** `readAt`: the `serverTime` of the list that the device has changed. Older apps omit it. */
+/** `readAt`: the `serverTime` of the response from which the device has read the list. Older apps omit it. */
 export const AddonList = v.object({ addons: v.optional(v.array(SentAddon), []), readAt: OptionalText });

@@ -8,7 +8,7 @@ import type { ProfileOfRequest } from '../profiles/profileOfRequest';
 import { AddonList, LibraryPush, SettingsPush } from './syncBodies';
 import { createSyncReads, type SyncReadServices } from './syncReads';
 
-/** Enough for a thousand titles, or for dozens of add-ons with all their catalogues. */
+/** Maximum body size: enough for a thousand titles, or for dozens of add-ons with all their catalogues. */
 const LIST_BYTES = 16 * 1024 * 1024;
 const SETTINGS_BYTES = 1024 * 1024;
 
@@ -48,7 +48,7 @@ export function syncRoutes(services: SyncServices) {
     return respond(context);
   });
 
-  // Manifests make this list long, so the body has it only once, unlike with `respondFlat`.
+  // Doesn't use `respondFlat`, which would send this long list twice.
   routes.get('/addons', (context) => context.json({ success: true, ...addons.read(context.var.caller.accountId) }));
   routes.put('/addons', async (context) => {
     const body = await readBody(context, AddonList, LIST_BYTES);

@@ -23,7 +23,7 @@ import {
   WatchlistChange,
 } from './syncBodies';
 
-/** Series with thousands of episodes can be marked at once. */
+/** Maximum body size: enough to mark a series with thousands of episodes at once. */
 const MARKS_BYTES = 1024 * 1024;
 
 interface UserServices {

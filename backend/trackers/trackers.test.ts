@@ -34,7 +34,7 @@ test('a tracker is linked by a code and imports its history, which is removed wi
   expect(await poll()).toBe('pending');
   expect((await approve('simkl', 'WRONG')).status).toBe(400);
   expect((await approve('simkl', userCode.toLowerCase())).status).toBe(200);
-  // On a slow machine, the first import could otherwise become due too early.
+  // Sets the clock back, since on a slow machine the first import could already be due.
   await client.advanceClock(-60_000);
   expect(await poll()).toBe('connected');
   expect(await read(phone, '/simkl/status')).toMatchObject({ connected: true, username: 'ann', lastSyncAt: null });

@@ -22,7 +22,7 @@ export interface TransferRecord extends TransferReport {
    * with every response.
    */
   comparesBytes?: boolean;
-  /** SHA-256 of `url`, which is deleted when the transfer ends. */
+  /** SHA-256 of `url`. Identifies the source after the transfer has ended, when `url` is deleted. */
   source: string;
   /** Hidden from the page. The partial file stays for the next order with the same id. */
   isForgotten?: boolean;
@@ -206,8 +206,8 @@ async function accept(
   // Probably the login page of a captive portal. The partial file is kept, and the download retried.
   if (await isPageResponse(response)) {
     if (record.received > 0) throw new RetryableFailure(NO_FILM, false, true);
-    // The page compares `total` with the film's size, to recognize a caching service that is still fetching the film:
-    // its response is much shorter.
+    // The app compares `total` with the film's expected size. A much shorter response means that a caching service is
+    // still fetching the film.
     record.total = Number(response.headers['content-length']) || 0;
     throw new TransferFailedError(NO_FILM, true);
   }
@@ -342,7 +342,7 @@ async function matchPartialFile(
   path: string,
 ): Promise<void> {
   const { from, end, size } = rangeOf(headers);
-  // Without a total size, an open range such as "bytes=5-" still ends at the file's last byte.
+  // If the total size is missing, the range's end gives it: requests like "bytes=5-" ask for the rest of the file.
   const total = (status === 206 ? size || end + 1 : Number(headers['content-length'])) || 0;
   const { etag, 'last-modified': modified } = headers;
   const isSameLength = record.total === 0 || record.total === total;

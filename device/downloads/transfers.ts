@@ -171,8 +171,8 @@ export async function openTransfers(
     order: ({ isHeld, ...order }) =>
       inTurn(async () => {
         const path = await pathInDownloads(downloads, order.path);
-        // Created here only: after the disk is removed, a later `mkdir` would create the folder on the parent disk. If
-        // this fails, the transfer fails too.
+        // The folder is created here, not when a transfer resumes: if the disk was removed since, `mkdir` would create
+        // the folder on the parent disk. If `mkdir` fails, the transfer fails too.
         if (!(await isDiskOut(true))) await mkdir(dirname(path), { recursive: true }).catch(() => {});
         const begun = { received: 0, total: 0, ...(await resumableProgress(order)), source: digestOf(order.url) };
         const state: TransferRecord['state'] = isHeld ? 'PAUSED' : 'PENDING';

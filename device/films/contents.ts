@@ -186,7 +186,7 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
   return BROADCASTS.test(container) ? { ...contents, isLive: true } : contents;
 }
 
-/** Longer than the buffer that live hosts send at once when a connection begins. */
+/** How much of the film `comesAhead` reads: more than the buffer that live hosts send at once on connecting. */
 const AHEAD_S = 30;
 const AHEAD_WITHIN_MS = 5000;
 

@@ -158,7 +158,7 @@ export function startFeed(
       if (state !== 'checking' || !video) return;
       if (isWhole) return pass('firstPicture');
       stop();
-      // Converts the video instead. The page needn't know, since it gets H.264 either way.
+      // Converts the video, since browsers can't play it as it is. The page needn't know: it gets H.264 either way.
       const start = Math.max(0, request.start - CONVERSION_LEAD_S);
       attempt({ ...request, start, video: { ...video, convert: true } }, [lead, ...longerLeads]);
     };
@@ -170,7 +170,7 @@ export function startFeed(
     });
     child.once('error', () => end(true));
     child.once('close', (code) => {
-      // ffmpeg treats a lost connection as the end of the film.
+      // ffmpeg treats a lost connection as the end of the film, so its exit code alone doesn't show the failure.
       const { isCutOff } = film.traffic;
       if (state === 'checking' && canBeginEarlier && code !== null && !isCutOff) retry();
       else end(code !== 0 || isCutOff);

@@ -6,7 +6,7 @@ import { FEED_SHIFT_S, type FeedRequest, type FilmContents, type FilmText, hasSe
 
 const SAMPLE_RATE = 48_000;
 const MAX_HEIGHT = 1080;
-/** Tone mapping takes three times as long as the rest of the conversion, which must keep up with playback. */
+/** Lower than `MAX_HEIGHT`, since tone mapping is slow, and the conversion must keep up with playback. */
 const MAX_TONE_MAPPED_HEIGHT = 720;
 /** Converts HDR to SDR. */
 const TO_STANDARD_RANGE =
@@ -116,8 +116,8 @@ const CHECKS = {
   /** The first key frame of an H.264 stream. */
   firstPicture: ['copy', '-f', 'h264', `pipe:${PICTURE_PIPE}`],
   /**
-   * Timestamps of the first decoded frame, which with intra refresh follows seconds after the key frame. With several
-   * threads, the encoder would hold it back until the film's end.
+   * Timestamps of the first decoded frame. With intra refresh (see `onFirstPicture`), it follows seconds after the key
+   * frame. Uses one thread, since with several the encoder would hold the frame back until the film's end.
    */
   cleanPicture: ['rawvideo', '-threads', '1', '-enc_time_base', '1/1000', '-f', 'framecrc', `pipe:${PICTURE_PIPE}`],
 };

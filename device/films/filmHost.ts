@@ -16,7 +16,7 @@ const BUSY_STATUSES = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
  * link.
  */
 const OVERLOAD_STATUSES = new Set([429, 458, 503, 509]);
-/** A host that hasn't responded within this time may be waiting for another connection to close. */
+/** Idle connections are closed if the host doesn't respond within this time, since it may allow only one. */
 const CLOSE_IDLE_AFTER_MS = 3000;
 /**
  * `testRangeSupport` times out after `RANGE_TEST_MS` plus `RANGE_TEST_FACTOR` times the film's own response time. A
@@ -30,7 +30,7 @@ const MP4_HEAD_BYTES = 1024;
 export interface RangeRequest {
   /** External URL. */
   address: string;
-  /** Present if a playlist is requested. */
+  /** The requested playlist. Undefined for other requests. */
   mark?: PlaylistMark | undefined;
   /** Whether ffmpeg sent the request, not the browser. */
   isForProgram: boolean;

@@ -15,7 +15,7 @@ const MAX_RETRIES = 5;
 /** The same limit as in ffmpeg. */
 const MAX_REDIRECTS = 8;
 const PEEK_MS = 5000;
-/** Enough to tell films apart, and to see that a live channel has moved on. */
+/** How many bytes `returnsSameStart` compares: enough to see that a live channel has moved on. */
 const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
 /** Status sent to the player if the host returns a media file instead of a playlist, or the other way round. */
@@ -86,7 +86,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     if (!playlist) return wrongKind();
     return new Response(playlist.text, { headers: { ...guarded, 'content-type': playlist.type } });
   }
-  // If the host sends an HLS playlist instead of a file, the browser would load its segments without the companion.
+  // Rejects an HLS playlist in place of a file, since the browser would load its segments without the companion.
   if (isFilm && (!request.range || request.range.startsWith('bytes=0-'))) {
     const head = await peek(raw, HLS_HEAD_BYTES, withTimeout(request.signal, PEEK_MS));
     if (playlistKind(head.toString('utf8', 0, HLS_HEAD_BYTES)) === 'hls') return wrongKind();
@@ -124,7 +124,7 @@ async function* streamBody(
 ): AsyncGenerator<Uint8Array> {
   const length = Number(first.headers['content-length'] ?? Number.NaN);
   const begin = Number(/^bytes (\d+)-/.exec(first.headers['content-range'] ?? '')?.[1] ?? 0);
-  // `WholeFile` has its own retries.
+  // Doesn't resume a `WholeFile`, which has its own retries.
   const canResume =
     !film.wholeFile && length >= 0 && (first.status === 206 || first.headers['accept-ranges'] === 'bytes');
   const beginning: Buffer[] = [];
@@ -175,7 +175,8 @@ async function* streamBody(
       }
       await wait(250 * 2 ** retries++, undefined, { signal: request.signal }).catch(() => {});
       const range = `bytes=${begin + sent}-${begin + length - 1}`;
-      // The host may still count the lost connection toward its limit. `requestRange` retries if it refuses another.
+      // The host may still count the lost connection toward its limit, and refuse a new one. The first retry therefore
+      // uses `requestRange`, which repeats refused requests.
       const asked = retries === 1 ? requestRange(film, { ...request, range }) : sendRequest(film, request, range);
       const next = await asked.catch(externalFailure);
       if (!(next instanceof Error) && isRequestedRange(next, begin + sent, length - sent)) {

@@ -23,7 +23,7 @@ export class TrafficMeter {
     this.lastAt = now;
     this.bytes += bytes;
     const newest = this.recent.at(-1);
-    // Merges the chunks of 100 ms, since a fast host sends tens of them per millisecond.
+    // Merges chunks that arrive within 100 ms, since a fast host sends tens of them per millisecond.
     if (newest && now - newest.at < 100) newest.bytes += bytes;
     else this.recent.push({ at: now, bytes });
     while (this.recent[0] && now - this.recent[0].at > WINDOW_MS) this.recent.shift();

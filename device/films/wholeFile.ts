@@ -10,7 +10,7 @@ import { ExternalFailure, type ExternalResponse, externalFailure } from '../exte
 import { createIdleTimeout } from '../idleTimeout';
 import type { FilmFailure } from './wire';
 
-/** Maximum wait for a position in the file. Beyond that, another source or a download is the better choice. */
+/** Maximum wait until a requested position has arrived. Beyond that, another source or a download is better. */
 const MAX_WAIT_MS = 60_000;
 /** How long the speed is measured before the remaining wait is estimated. */
 const MEASURE_SPEED_MS = 5000;
@@ -52,7 +52,7 @@ export function hasIndexAtEnd(head: Buffer): boolean {
     if (!BEFORE_INDEX.test(name)) return false;
     at += Math.max(8, head.readUInt32BE(at));
   }
-  // A box that extends beyond `head` was reserved for the index. It was too small, so the index is at the file's end.
+  // A box that extends beyond `head` is space reserved for the index, which didn't fit and is at the file's end.
   return at > head.length;
 }
 

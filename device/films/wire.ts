@@ -60,8 +60,8 @@ export interface FilmOpened {
 
 export interface ContentsRequest {
   /**
-   * Which contents to discard and probe again after the film failed to play, since the host may have replaced the file.
-   * "kept": contents cached when the film was opened before. "all": also contents probed since.
+   * Which cached probe results to discard, since the host may have replaced the file. "kept": those from an earlier
+   * opening of the film. "all": all of them.
    */
   doubted: 'none' | 'kept' | 'all';
 }
@@ -131,16 +131,13 @@ export type ProbeFailure = 'unreadable' | 'noProgram' | 'crashed';
 
 /**
  * Whether text tracks are read separately from the video. This is needed for DASH, where ffmpeg would end the film at
- * its last cue, and for HLS, where it ignores subtitles.
+ * the last cue, and for HLS, where ffmpeg ignores subtitles.
  */
 export function hasSeparateText({ container, duration }: FilmContents): boolean {
   return (container === 'dash' || container === 'hls') && duration !== undefined;
 }
 
-/**
- * Whether the film is a live channel sent as one endless file. If that ends, the connection was lost. A live playlist
- * can state that the channel has ended.
- */
+/** Whether the film is a live channel sent as one endless file. If the file ends, the connection was lost. */
 export function isEndless({ container, isLive = false }: FilmContents): boolean {
   return isLive && container !== 'dash' && container !== 'hls';
 }
@@ -180,10 +177,7 @@ export interface FeedRequest {
   isHalved?: boolean;
 }
 
-/**
- * Converted video begins exactly at the requested time. Requesting it this much earlier ensures that the page's
- * position is included.
- */
+/** Converted video is requested this much before the playback position, so that it includes that position. */
 export const CONVERSION_LEAD_S = 0.2;
 
 /** Offset of the timestamps in the feed's media, so that none is negative. */

@@ -58,7 +58,7 @@ export class PieceStore implements ChunkStore {
     this.held.delete(index);
     this.held.set(index, piece);
     const { offset = 0, length = piece.length - offset } = part;
-    // Peers can send any numbers.
+    // Peers may request data beyond the end of the piece.
     if (offset + length > piece.length) throw new Error('The piece is not that long');
     const file = await this.file;
     const { buffer } = await file.read(Buffer.alloc(length), 0, length, piece.slot * this.chunkLength + offset);

@@ -143,8 +143,8 @@ export class TorrentStream {
   private begin(): void {
     const { torrent, file } = this;
     if (!file) return;
-    // Once all selected pieces are there, the engine considers the torrent done. It would report that to trackers and
-    // accept no more peers.
+    // Prevents the engine from treating the torrent as done once all selected pieces are there: it would report that to
+    // trackers and accept no more peers.
     if (torrent.discovery) torrent.discovery.complete = () => {};
     Object.defineProperty(torrent, 'done', { get: () => false, set: () => {} });
     const first = this.pieceAt(file.offset);

@@ -71,8 +71,7 @@ async function waitUntilReady(id: string): Promise<string> {
 }
 
 test.runIf(existsSync('/dev/full'))('a film fails with the right verdict if the disk is full', async () => {
-  // Opening a stream waits until the folders of older companions are deleted. Otherwise, the one created below would be
-  // deleted with them.
+  // Opens a stream, which waits until leftover folders are deleted, so that the folder created below isn't.
   await ask('close', { id: (await open('ef'.repeat(20), 'nobody')).id });
   const folder = join(home, 'torrents', `${process.pid}`);
   await mkdir(folder);

@@ -46,7 +46,7 @@ interface KeptPieces {
 export function createTorrents(home: string, ownAddress: () => string, timeoutMs = TIMEOUT_MS): Torrents {
   const folder = join(home, 'torrents');
   const ownFolder = join(folder, String(process.pid));
-  /** Keyed by a random ID for each page that plays the stream. Pages that play the same film share one. */
+  /** Keyed by a random ID for each page that plays a film. Pages that play the same film share a stream. */
   const streams = new Map<string, TorrentStream>();
   /** IDs of streams that ended because the disk was full. */
   const lackedSpace = new Set<string>();
@@ -231,7 +231,7 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
 }
 
 function isOtherProcess(pid: number): boolean {
-  // A folder with this process's own ID is from an earlier start: in a container, the ID is the same each time.
+  // A leftover folder can have this process's own ID: in a container, the ID is the same at each start.
   if (pid === process.pid) return false;
   try {
     process.kill(pid, 0);

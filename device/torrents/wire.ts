@@ -1,4 +1,4 @@
-// Messages between the page and the companion about torrents, with the field names of the app's native service.
+// Messages between the page and the companion about torrents, with the field names of the phone's native module.
 
 export interface TorrentOptions {
   profiles: string[];

@@ -5,7 +5,7 @@ export interface Figure {
   hair?: 'long' | 'bun' | 'short' | 'tail';
   holds?: 'lantern' | 'umbrella' | 'staff' | 'sword' | 'case' | 'oar' | 'pole' | 'balloon' | 'rifle';
   pose?: 'stand' | 'walk' | 'run' | 'sit' | 'point' | 'sing';
-  /** 1 for adults. Children have a larger head and shorter legs. */
+  /** From 0 for a small child to 1 for an adult, the default. Children have a larger head and shorter legs. */
   age?: number;
 }
 

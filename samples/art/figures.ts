@@ -9,7 +9,7 @@ function limb(c: Context, points: Point[], from: number, to: number): void {
   const count = 90;
   for (let i = 0; i <= count; i++) {
     const t = i / count;
-    // Bends smoothly at the middle joint.
+    // Coordinate at `t` along the limb, which bends at its middle point.
     const at = (axis: 0 | 1) => {
       const first = a[axis] + (b[axis] - a[axis]) * Math.min(1, t * 2);
       const second = b[axis] + (d[axis] - b[axis]) * Math.max(0, t * 2 - 1);
@@ -183,7 +183,7 @@ function line(c: Context, [from, to]: [Point, Point], width: number): void {
   c.stroke();
 }
 
-/** Drawn after the body is blurred, so that the object stays sharp. */
+/** Draws the held object. Called after the body is blurred, so that the object stays sharp. */
 function drawHeld(c: Context, { holds }: Figure, { arms }: Bones): void {
   const [x, y] = arms[1][2]!;
   if (holds === 'staff' || holds === 'pole')

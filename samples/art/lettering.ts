@@ -20,7 +20,7 @@ export interface Lettering {
   place?: 'top' | 'bottom' | 'middle';
   /** The title's width, as a fraction of the poster's width. */
   width?: number;
-  /** How far the picture moves up or down to make space for the title, as a fraction of the poster's width. */
+  /** How far the picture moves down (up if negative) for the title, as a fraction of the poster's width. */
   shift?: number;
   /** Colour of the gradient behind the title, or "none". */
   shade?: string;

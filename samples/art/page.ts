@@ -57,7 +57,7 @@ window.loadFont = async (family, weight, isItalic, base64) => {
   });
   document.fonts.add(await face.load());
 };
-/** Painted larger and then scaled down, for smooth edges. */
+/** Paints the poster larger and then scales it down, for smooth edges. */
 window.poster = async (name, billing, width, quality) => {
   const style = LETTERINGS[name]!;
   const painted = await studio.paint(SCENES[name]!, { width: 900, height: 1350, time: 3, pan: [0, style.shift ?? 0] });

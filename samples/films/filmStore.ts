@@ -143,7 +143,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
       return joinShots(file, files, film, ['-movflags', '+faststart']);
     });
 
-  /** Has two audio tracks, three subtitle tracks and chapters. */
+  /** Renders a film with two audio tracks, three subtitle tracks and chapters. */
   const mkv = (film: Playable) =>
     once(filmName(film.key, 'mkv'), async (file) => {
       const other = moodOf(film.title) === 'calm' ? 'wonder' : 'calm';

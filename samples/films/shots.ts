@@ -60,7 +60,7 @@ export function shotsOf(film: Playable, pictures: string): Shot[] {
     .slice(0, 4);
   const first = seededNumber(key, STILLS);
   const between = Math.round(film.seconds / SHOT_SECONDS) - 2;
-  // Repeats a few shots, since playback waits until each of them is rendered.
+  // Repeats a few shots, so that less must be rendered before playback starts.
   const shots = Array.from({ length: between }, (_, index): Shot => {
     const round = Math.floor(index / 3);
     const other = neighbours[(first + (round % 2)) % neighbours.length];

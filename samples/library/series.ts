@@ -15,7 +15,7 @@ export interface SeriesInfo {
   runtime: number;
   /** Finished seasons, with one episode per week since the date `from`. Titles are separated by "|". */
   past: { number: number; from: string; titles: string }[];
-  /** A season that is always running, with released and future episodes. `shift` is in days. */
+  /** A season that is always running, with released and future episodes. `shift` moves its dates, in days. */
   running?: { number: number; titles: string; shift: number };
   /** A season that always starts in a few weeks. */
   coming?: { number: number; titles: string; shift: number };

@@ -16,7 +16,7 @@ export interface Item {
   parents: string[];
   /** Files in samples/pictures/, by the server's image types. */
   pictures: { primary?: string; backdrop?: string };
-  /** The film that it plays. Null for the test card. */
+  /** The film that the item plays. Null for the test card, undefined for folders. */
   film?: Playable | null;
 }
 

@@ -15,7 +15,7 @@ export interface Switches {
   usualVoice: 'eng' | 'fre';
   /** Films have an image-based subtitle, which is their default. */
   showsPictureSubtitle: boolean;
-  /** Film lists have collections in place of the films in them. */
+  /** Film lists contain a collection in place of its films. */
   groupsFilms: boolean;
   canPlayDirectly: boolean;
   /** Transcoding. "stuck" never sends the first segment. */
@@ -24,7 +24,7 @@ export interface Switches {
   playsTestCard: boolean;
   /** Number of films in the library "Archive". */
   extraFilms: number;
-  /** Ports that drop every connection, while the server's others work. */
+  /** Ports that drop every connection. The server's other ports work. */
   closedPorts: number[];
 }
 

@@ -16,7 +16,7 @@ const ROWS = 20;
 const TITLES = 40;
 const SCROLL_MS = 3000;
 
-/** IDs of the sample titles, for which there are images. */
+/** ID of a sample title, so that there are images for it. */
 const title = (at) => `tt99${at < 28 ? 10001 + at : 20001 + at - 28}`;
 
 function startAddon() {

@@ -4,7 +4,7 @@ const SIZE = 10_000;
 const PAGE = 50;
 const SAMPLED_PAGES = 20;
 
-/** Runs in the page. Scrolls to the row's end repeatedly, and returns how long each further page took to render. */
+/** Runs in the browser. Scrolls to the row's end repeatedly. Returns how long each batch of films took to render. */
 async function timePages(row, count) {
   const scroller = [...row.querySelectorAll('div')].find((one) => getComputedStyle(one).overflowX === 'auto');
   const times = [];

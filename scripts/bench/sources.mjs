@@ -37,8 +37,8 @@ function startAddons() {
 }
 
 /**
- * Runs in the page. Measures ranking after one more response: its streams are new each time, while the others were
- * ranked before.
+ * Runs in the page. Measures how long ranking takes after one more add-on has responded. Earlier streams were ranked
+ * before, so their values are cached.
  */
 function rankingTimes([all, response]) {
   const order = {

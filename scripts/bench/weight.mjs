@@ -2,7 +2,8 @@ import { gzipSync } from 'node:zlib';
 import { builtFiles } from '../build.mjs';
 
 /**
- * Measures all files that a first visit loads from the companion, up to Home's code. Only text files are compressed.
+ * Measures the total size of the files that a first visit loads from the companion, including Home's code. Text files
+ * count with their compressed size.
  */
 export default async ({ app, browser }) => {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 } });

@@ -37,7 +37,7 @@ export function withoutRequires(): Plugin {
       filter: { id: /\/(reanimatedWrapper|SvgTouchableMixin)\.js$/ },
       handler(code, id) {
         if (id.endsWith('reanimatedWrapper.js')) return importOptionalLibraries(code, join(id, '../../..'));
-        // This module only plays the touch sound on Android.
+        // Replaces this module with an empty object, since it only plays the touch sound on Android.
         return replaceRequire(code, '../fabric/NativeSvgSoundModule', '{}');
       },
     },

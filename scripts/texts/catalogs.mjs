@@ -16,7 +16,7 @@ function write(path, rows) {
   if (!existsSync(path) || readFileSync(path, 'utf8') !== text) writeFileSync(path, text);
 }
 
-/** These error texts aren't in the code: the backend's responses contain their IDs. */
+/** Whether an ID is that of a backend error. Its text isn't in the code: the backend's response contains the ID. */
 const isErrorKey = (id) => id.startsWith('api.errors.');
 
 /**

@@ -12,7 +12,7 @@ const RULES = {
 
 const NEW_TEXTS = 'kinzo:texts';
 
-/** Browsers parse a large object faster as JSON. */
+/** Code of a catalogue module. Contains the rows as JSON, which browsers parse faster than a large object literal. */
 const catalogModule = (rows) => `
 const catalog = JSON.parse(${JSON.stringify(JSON.stringify(rows))});
 import.meta.hot?.on('${NEW_TEXTS}', (rows) => Object.assign(catalog, rows));

@@ -42,7 +42,7 @@ export function rowFaults(code, text, englishText) {
   }
   const english = shapeOf(englishText);
   const differs = (what, one, other) => (one === other ? [] : [`its ${what} are [${one}], not [${other}]`]);
-  // A name of two words may have a hyphen in a compound, such as "Dolby-Vision-Modus".
+  // Ignores hyphens, which a translation may add to a name of two words: "Dolby-Vision-Modus".
   const lost = (englishText.match(KEPT_TERM) ?? []).filter((term) => !text.replaceAll('-', ' ').includes(term));
   return [
     ...differs('arguments', listed(own.values), listed(english.values)),

@@ -83,7 +83,7 @@ const RESPONSE_MS = 10_000;
 const isMissing = (failure: unknown): boolean =>
   failure instanceof RequestFailure && isProfileNotFound(failure.response?.status, failure.response?.data);
 
-/** True until the app has first chosen a profile. The start mode "ask" shows the profile picker only at that time. */
+/** True until the app first chooses a profile. The start mode "ask" shows the profile picker only for this choice. */
 let isFirstChoice = true;
 
 /**
@@ -101,7 +101,7 @@ export function createProfileStore(services: ProfileStoreServices) {
   let generation = 0;
   /** Incremented with every change of the list on this device. */
   let edits = 0;
-  /** Name of a new profile whose request got no response, so that it may exist. */
+  /** Name of a new profile that may already exist, since the request to create it got no response. */
   let unconfirmedName: string | null = null;
 
   const isGuest = () => store.getState().activeProfile?.id === GUEST_PROFILE_ID;
@@ -212,7 +212,8 @@ export function createProfileStore(services: ProfileStoreServices) {
     noteSeen(cached);
     const rememberedId = service.getActiveProfileId();
     const isEnough = rememberedId ? cached.some(({ id }) => id === rememberedId) : cached.length > 0;
-    // A single cached profile would be entered without asking, but another device may have added a second one.
+    // In start mode "ask", a single cached profile isn't entered before the backend's list arrives: another device may
+    // have added a second one, and the user then has to choose.
     const mayHaveToAsk = isFirstChoice && cached.length === 1 && service.getStartMode() === 'ask';
     if (isEnough && !mayHaveToAsk && !store.getState().isReady) {
       choose(cached);
@@ -223,7 +224,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     const { activeProfile } = store.getState();
     const isLost = isFromAccount && activeProfile && !profiles.some(({ id }) => id === activeProfile.id);
     if (profiles.length > 0) choose(profiles);
-    // An empty list counts only if it comes from the backend.
+    // Only an empty list from the backend means that the account has no profiles yet.
     else if (isFromAccount) await createFirst(isCurrent);
     if (isLost && isCurrent()) services.onActiveProfileLost();
     if (isCurrent()) {

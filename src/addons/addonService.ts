@@ -40,7 +40,7 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
 
   async function fetchManifest(manifestUrl: string): Promise<AddonManifest> {
     const { data } = await http(manifestUrl, limits);
-    // An HTML page means a wrong link, or the login page of a captive portal.
+    // An HTML page may be a captive portal's login page, which counts as a network error. Otherwise, the link is wrong.
     if (typeof data === 'string' && !isValidStoredManifest(data) && (await isNetworkClosed())) {
       throw new AddonRequestFailure('network', undefined);
     }

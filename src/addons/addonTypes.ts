@@ -42,12 +42,12 @@ export interface AddonManifest {
   behaviorHints?: { configurable?: boolean; configurationRequired?: boolean; [hint: string]: unknown };
   /** Set by Kinzo on default add-ons: their id in `DEFAULT_ADDON_SEEDS`. Part of the manifest, so that it is synced. */
   seededAs?: string;
-  /** Set by Kinzo: the add-on's ids before updates changed them. Profiles may have switched it off by one of them. */
+  /** Set by Kinzo: ids that the add-on had before updates. Profiles may have switched it off under one of them. */
   earlierIds?: string[];
 }
 
 export interface InstalledAddon {
-  /** Usually the manifest's id. */
+  /** Usually the manifest's id, but another one if that was already taken. */
   id: string;
   /** The URL that was used for installing. May contain the user's API key. */
   manifestUrl: string;
@@ -204,7 +204,7 @@ export interface AddonCatalogEntry {
 /** A catalogue that the app can show as a row. */
 export interface CatalogRow {
   key: string;
-  /** The row's keys with the add-on's `earlierIds`. */
+  /** Keys that the row had before the add-on's id changed. */
   earlierKeys: string[];
   addonId: string;
   addonName: string;

@@ -21,15 +21,15 @@ interface ListedTitle {
 const AT_A_TIME = 6;
 /** Checks the record's own title and genres, which works without a look-up. */
 const seemsSafe = ({ imdbId, title, genres }: ListedTitle) => !!imdbId && isKidSafeMeta({ name: title, genres });
-/** Used for titles that the look-up doesn't find. */
+/** Decides about a title if looking it up in the add-ons gives no result. */
 const isForKids = ({ genres }: ListedTitle) => genres?.some(isKidGenre) ?? false;
 const keyOf = ({ type, imdbId }: ListedTitle) => `${type ?? 'movie'}|${imdbId}`;
 
 /**
  * Filters titles for a kid's profile; other profiles see all of them. Lists from a library, a tracker or the backend
  * aren't filtered like catalogues, so each title is looked up here, and blocked ones are left out. A title that isn't
- * found is shown if it has a genre for kids, but not if other users have named it: it may then come from an add-on that
- * this device doesn't have.
+ * found is shown if its `genres` include one for kids. Titles from other users (`namedBy`) are hidden if they aren't
+ * found, since they may come from an add-on that isn't installed here.
  */
 export function useCheckedTitles<Title extends ListedTitle>(
   titles: readonly Title[],

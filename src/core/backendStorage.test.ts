@@ -28,7 +28,7 @@ test('each backend has its own user data, while downloads are shared', () => {
   expect(contentsAt(device, SECOND)).toEqual({ downloads_p1: 'film' });
 });
 
-/** User data as earlier versions stored it: each user with their backend's address, the latest one without a prefix. */
+/** User data as earlier versions stored it: without a key prefix for the `latest` backend, with one for all others. */
 const stored = (users: Record<string, string>, latest: string) =>
   Object.entries(users).flatMap(([backend, user]) => {
     const prefix = backend === latest ? '' : `kept ${backend} `;

@@ -39,7 +39,7 @@ const timeZone = (): string => new Intl.DateTimeFormat().resolvedOptions().timeZ
 /** The device's time zone. The component renders again when it changes, since releases may then fall on other days. */
 export const useTimeZone = (): string => useSyncExternalStore(watchDay, timeZone);
 
-/** Calls `onReturn` in a visible app: on a new day, in a new time zone, or if it wasn't visible for an hour. */
+/** Calls `onReturn` while the app is visible: on a new day, in a new time zone, or after it was hidden for an hour. */
 export function watchReturns(onReturn: () => void): Unsubscribe {
   const readDay = () => `${localDayKey(new Date())} ${timeZone()}`;
   let day = readDay();

@@ -59,7 +59,7 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
 
   return (
     <View
-      // React fires no `onPointerEnter` for a strip that appears under a resting mouse.
+      // Not `onPointerEnter`, which React doesn't fire for a strip that appears under a resting mouse.
       onPointerOver={({ nativeEvent }) => {
         if (nativeEvent.pointerType === 'mouse') setHoverOffset(horizontalOffsetOf(scroller.current));
       }}

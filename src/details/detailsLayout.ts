@@ -9,7 +9,7 @@ export const LOGO_HEIGHT = 60;
 
 interface DetailsLayout {
   isTablet: boolean;
-  /** Whether the buttons are centred and as wide as their labels. In a narrower window, they fill the line. */
+  /** Whether the window is wide enough to centre the buttons. Otherwise, they fill the line. */
   hasFreeLine: boolean;
   /** Side padding of the text column. Rows of cards start there too, but extend to the window's edge. */
   edge: number;

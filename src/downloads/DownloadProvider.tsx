@@ -43,8 +43,8 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
     follow();
     return profiles.subscribe(follow);
   }, [profiles, setProfile]);
-  // A layout effect, so that it runs before the one of `LibraryProvider`, which emits this event if the app starts with
-  // the new profile.
+  // Subscribes in a layout effect, since `LibraryProvider` may emit this event at startup, in a layout effect that runs
+  // after this one.
   useLayoutEffect(() => onGuestAdopted(adoptGuestDownloads), [adoptGuestDownloads]);
   useEffect(() => onProfileDeleted(removeAllOf), [removeAllOf]);
   useWhenOnline(completeTitles);

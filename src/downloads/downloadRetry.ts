@@ -21,7 +21,7 @@ export function findRetrySource(record: DownloadRecord, streams: readonly AddonS
       ? streamInfoHash(stream)?.toLowerCase() === infoHash.toLowerCase() &&
         (fileIdx == null || stream.fileIdx === fileIdx)
       : Boolean(streamName) && (stream.name || stream.title) === streamName;
-  // Another add-on may list the same torrent without a URL.
+  // Skips sources without a URL, since another add-on may list the same torrent with one.
   const alike = streams.filter((stream) => isSame(stream) && /^https?:\/\//i.test(stream.url ?? ''));
   const found = alike.find((stream) => fileLine && fileLineOf(stream) === fileLine) ?? alike[0];
   return found?.url ? { url: found.url, headers: found.behaviorHints?.proxyHeaders?.request } : undefined;

@@ -45,7 +45,7 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
       write(profileId, records);
     },
 
-    /** Removes fields that are undefined. Does nothing if there is no such record. */
+    /** Changes fields of a record, if it exists. The value undefined removes a field. */
     patch(profileId: string, key: string, fields: Partial<DownloadRecord>): void {
       const records = list(profileId);
       const record = records.find((other) => other.key === key);

@@ -23,9 +23,9 @@ interface DownloadInfo {
   fileIdx?: number | undefined;
   /** The source's name or else its title, from the add-on. */
   streamName?: string | undefined;
-  /** From `fileLineOf`. */
+  /** Distinguishes files that an add-on lists under the same name. From `fileLineOf`. */
   fileLine?: string | undefined;
-  /** The source's row in the sources list, from `sourceIdOf`. */
+  /** The source's id in the sources list, from `sourceIdOf`. */
   sourceId?: string | undefined;
   /** The size in the source's description. */
   declaredBytes?: number | undefined;

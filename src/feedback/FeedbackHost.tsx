@@ -12,7 +12,7 @@ const loadOverlays = () => import('./FeedbackOverlays');
 function checkStatus(signedIn: boolean): void {
   import('./reports/feedbackService')
     .then(({ runStatusCheck }) => runStatusCheck({ appVersion: updateService.getCurrentVersion(), signedIn }))
-    // Retried when the user returns to the app.
+    // Ignores errors, since the check runs again when the user returns to the app.
     .catch(() => {});
 }
 

@@ -11,7 +11,7 @@ export const COMMUNITY = {
 
 export function openCommunityLink(place: keyof typeof COMMUNITY): void {
   const address = COMMUNITY[place];
-  // The browser itself reports a blocked window.
+  // Ignores errors, since the browser itself reports a blocked window.
   if (address) openLink(address).catch(() => {});
 }
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { message } from './messages';
 
-/** Loads the language modules of a build with or without the flag, on a device with these `languages`. */
+/** Loads the language modules of a build with or without `VITE_I18N_DEV`, on a device with these `languages`. */
 async function startLocales({ dev = false, languages = ['en-GB'], stored = {} as Record<string, string> }) {
   vi.resetModules();
   vi.stubEnv('VITE_I18N_DEV', dev ? '1' : '');

@@ -11,7 +11,7 @@ export interface JoinedRoom extends Omit<WatchPartyRoom, 'source'> {
   rejoin?: boolean;
 }
 
-/** "refused": the active profile may not decide, so the user isn't asked. */
+/** Whether the account leaves its other party. "refused": the profile may not decide, so the user isn't asked. */
 export type SeatChoice = 'continueHere' | 'stay' | 'refused';
 
 interface PartyEventMap {

@@ -12,7 +12,7 @@ export interface PartySettings {
 export interface WireSource {
   /** Hash of the file and the room's `matchKey`, by which members find the same file among their own sources. */
   matchToken?: string;
-  /** At most 80 characters. */
+  /** Quality and size of the file, such as "4K · HDR10 · 20 GB". At most 80 characters. */
   tags?: string;
   durationSec?: number;
 }
@@ -222,19 +222,19 @@ export interface PartyServerEvents {
   'room:participant_left'(member: { userId: string; username: string }): void;
   /** `goesOn`: the party continues without this device. */
   'room:closed'(room: { code: string; reason: string; messageKey?: string; goesOn?: boolean }): void;
-  /** `ts` is used if `hostTs` is missing. */
+  /** The host was at `position` at the time `hostTs`, or `ts` if that is missing. */
   'room:sync'(sample: { position: number; paused: boolean; hostTs?: number; ts?: number }): void;
   'room:play'(at: { position: number; ts: number; userId: string }): void;
   'room:pause'(at: { position: number; ts: number; userId: string }): void;
   'room:seek'(to: { position: number; paused?: boolean; ts: number }): void;
   'room:media_change'(change: { media: PartyMedia; position: number; ts: number; source?: WireSource }): void;
   'room:source_update'(update: { source: WireSource }): void;
-  /** All members load the film at `position` and wait. A new `armUntil` means a new start. */
+  /** All members load the film at `position`, at most until `armUntil`. Each start has a different `armUntil`. */
   'room:arm'(gate: { position: number; pending: string[]; armUntil?: number }): void;
   'room:arm_state'(gate: { pending: string[]; waitingTooLong: boolean }): void;
   'room:start_at'(start: { startAt: number; position: number; reason: StartReason }): void;
   'room:settings'(changed: Partial<PartySettings>): void;
-  /** Playback is paused for everyone until the list is empty. */
+  /** Playback is paused for everyone until `userIds` is empty. */
   'room:stall_state'(stall: { userIds: string[]; timedOut: boolean; holdPosition?: number }): void;
   'room:ready_state'(state: { userId: string; ready: boolean }): void;
   'room:present_state'(state: { userId: string; present: boolean }): void;

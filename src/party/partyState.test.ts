@@ -413,7 +413,7 @@ test('starting or joining a party on a second device ends the one on the first o
     await answered(acceptInvite(other));
     expect(tablet.shown).toEqual(Array(3).fill('in another party'));
     expect(tablet.state().pendingInvites).toHaveLength(1);
-    // With a kid's profile, the user isn't asked, and the calls fail with a reason.
+    // On a kid's profile, the app refuses without asking the user, and the calls fail.
     tablet.choose('refused');
     await expect(answered(createRoom(FILM))).rejects.toMatchObject({ response: { status: 409 } });
     await expect(answered(joinRoom(other))).rejects.toThrow('in a watch party on another device');

@@ -106,11 +106,11 @@ interface PartyStoreServices {
   openLobby(): void;
   showMessage(title: string, message: string): void;
   showPartyEnded(notice: PartyEndedNotice): void;
-  /** The account is in another party, which it leaves if the user continues here. */
+  /** The account is in another party. Asks whether to leave that one and continue here. */
   askToContinueHere(respond: (choice: SeatChoice) => void): void;
-  /** Called when the host has left the film or its sources, while the others still wait. */
+  /** Asks a host who has left the film whether to end the party. */
   askToEnd(): void;
-  /** For a member who is elsewhere when the party starts. `signal` withdraws the notice once it is outdated. */
+  /** Tells a member outside the lobby and the film that the party starts. `signal` closes an outdated notice. */
   showPartyStarting(title: string, signal: AbortSignal): void;
 }
 
@@ -230,8 +230,8 @@ export function createWatchPartyStore(services: PartyStoreServices) {
   const { setState: set, getState: get } = store;
 
   /**
-   * Stores the host's new source. If the film is over, also forgets its position. Otherwise, if the new source has no
-   * duration, the film would no longer count as over, and the next start would begin at its end.
+   * Stores the host's new source. If the film is over, also forgets its position: the new source may have no duration,
+   * and the next start would then begin at the film's end.
    */
   function takeSource(hostSource: PartySource): void {
     const position = positionInProgress(service.getInitialState(), null, service.serverNow());
@@ -275,7 +275,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         if (!room.rejoin) publisher.reset();
         const hostSource = room.isHost ? publisher.rejoined(room.source) : room.source;
         set({ ...joinedRoom(get(), room, service.serverNow()), hostSource, matchKey: service.getMatchKey() });
-        // The backend counts every joining member as present, even after a lost connection.
+        // Corrects the backend, which counts every member who joins or reconnects as present.
         if (get().place === 'elsewhere') service.emitPresent(false);
       }),
       // Without a response, the invite stays, so that the user can try again.
@@ -334,7 +334,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         const isNews = (room: RoomState) => room.isInParty && room.place === 'elsewhere' && starts === own;
         services.showPartyStarting(media?.title ?? '', abortSignalWhile(store, isNews));
       }),
-      // Keeps the position at which a member in the lobby can join the running film.
+      // Updates the position at which a member in the lobby would join the running film.
       on('SYNC', () => {
         if (get().place === 'lobby') set({ joinedInProgressAt: get().getFilmPosition() });
       }),

@@ -114,7 +114,7 @@ function startTimeout({ timeoutMs, signal, body }: HttpRequest) {
     end();
     if (timeoutMs !== undefined) timer = setTimeout(() => clock.abort(), timeoutMs);
   };
-  // Only the companion sees the progress of an upload, so it applies the timeout until the response starts.
+  // During an upload, the companion applies the timeout, since only the companion sees the progress.
   if (!body) startAgain();
   return {
     signal: signal ? AbortSignal.any([signal, clock.signal]) : clock.signal,
@@ -132,7 +132,7 @@ function startTimeout({ timeoutMs, signal, body }: HttpRequest) {
 async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttpResponse> {
   const { url, method = 'GET', headers = {}, redirect = 'follow', body, timeoutMs } = request;
   const wanted = JSON.stringify({ url, method, headers, redirect, ...(body && { timeoutMs }) });
-  // A string is cheaper to send than a blob, so only binary bodies are sent as one.
+  // A string is cheaper to send than a blob, so only binary bodies become blobs.
   const upload = typeof body === 'object' ? new Blob([wanted, '\n', body]) : [wanted, body ?? []].flat().join('\n');
   const closing = new AbortController();
   const { response, done } = await fetchCompanion('/http', {

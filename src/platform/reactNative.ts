@@ -14,7 +14,8 @@ export const TurboModuleRegistry = {
   },
 };
 
-// The gesture and animation libraries wrap these two on import, which would add 100 KB of unused code.
+// Stubs, since the gesture and animation libraries wrap `FlatList` and `Animated` on import. The real ones would add
+// 100 KB of unused code.
 function LeftOut(): never {
   throw new Error('FlatList and Animated are left out of the page: use LegendList and reanimated');
 }

@@ -7,8 +7,8 @@ const CHECK_MS = 1000;
 let isUpdateRequired = false;
 
 /**
- * A required update reloads the page even during a film or a party: its dialog can't be closed, so the user couldn't
- * end them.
+ * While an update is required, the page reloads even during a film or a party. The user couldn't end either, since the
+ * update's dialog can't be closed.
  */
 export function setUpdateRequired(isRequired: boolean): void {
   isUpdateRequired = isRequired;

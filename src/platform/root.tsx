@@ -25,6 +25,6 @@ export function restartApp(): void {
   location.reload();
 }
 
-// When the user navigates back, WebKit restores the page from its cache. The app has already shut down by then, and a
-// film would stay frozen.
+// Restarts the app if the user navigates back and WebKit restores the page from its cache. The app has already shut
+// down by then, and a film would stay frozen.
 if (typeof window !== 'undefined') addEventListener('pageshow', ({ persisted }) => persisted && restartApp());

@@ -30,7 +30,7 @@ export interface PlayerEngineInput {
   backdrop?: string | undefined;
   animeRef?: string | undefined;
   resumeTime?: number | undefined;
-  /** Length of the film or of a typical episode, as text such as "90 min". A much shorter file is a placeholder. */
+  /** Length of the film or of a typical episode, as text such as "90 min". */
   catalogRuntime?: string | undefined;
   /** The title's history entry from before this playback. */
   lastTime?: Pick<HistoryItem, 'duration' | 'currentTime'> | undefined;
@@ -41,7 +41,7 @@ export interface PlayerEngineInput {
   initialSubtitleId?: string | undefined;
   initialSubtitleOffset?: number | undefined;
   initialAudioTrackId?: string | undefined;
-  /** This source replaces another one of the same title at `resumeTime`. */
+  /** Whether this source replaces another one of the same title. `resumeTime` is then the position of the switch. */
   sourceSwitchSave?: boolean | undefined;
   mediaServer?: ServerPlayRef | undefined;
   /** The source's URL, if it comes from the link cache. */
@@ -52,14 +52,14 @@ export interface PlayerEngineInput {
   failedSources?: FailedSources | undefined;
   /** Reopens a torrent that the device's torrent engine has dropped. Resolves to null for other URLs. */
   reopenTorrent?: ((url: string) => Promise<ReopenedTorrent | null>) | undefined;
-  /** Decides what follows a failure, see `afterFailure`. */
+  /** Where the source comes from and who chose it. `afterFailure` needs this to decide what follows an error. */
   sourceInfo: SourceInfo;
   /** The video's skip segments. The video counts as watched from its credits on. */
   creditsSegmentsRef?: { readonly current: SkipSegments } | undefined;
 }
 
 export interface ReopenedTorrent {
-  /** 'no-space' when the disk is full. */
+  /** 'no-space' if the disk is full. The player ignores other values. */
   kind: string;
   /** The new URL, if playback can continue. */
   url?: string;
@@ -70,7 +70,7 @@ export interface PlayerError {
   message: string;
   next: AfterFailure;
   bothEnginesFailed?: boolean;
-  /** The report's `errorType`. */
+  /** The `errorType` under which telemetry received the error. */
   reportedType?: string;
   /** Engine to offer instead. */
   otherEngine?: EngineName | undefined;
@@ -152,8 +152,8 @@ export interface PlayerEngine {
   getLivePosition(): number;
   getProgressTick(): ProgressTick;
   /**
-   * Call before closing the screen or changing the source or episode. `finished` is the history row of a finished
-   * episode.
+   * Call before closing the screen or changing the source or episode. Saves `finished`, the history row of a finished
+   * episode, or else the current position.
    */
   saveProgressFinal(finished?: HistoryItem | null): void;
   /** Call when the viewer closes the player. A film at its end counts as finished, even right after a seek. */

@@ -22,7 +22,7 @@ import { consumeRewatchIntent } from './progress/rewatchIntent';
 
 let holds = 0;
 
-/** After app start, restoring the session can take seconds. Until then, no backend request is possible. */
+/** True until a stored session has been restored, which can take seconds after app start. Backend requests need it. */
 const isRestoringSession = () => authService.getStoredUser() !== null && !authService.isAuthenticated();
 
 const addonsWithId = (addonId: string | undefined) => addonService.getActiveAddons().filter(({ id }) => id === addonId);

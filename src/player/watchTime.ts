@@ -54,7 +54,7 @@ export function startWatchTime(
 
   function count() {
     const now = clock.now();
-    // Clamped, since hours of sleep don't count as watched, and the system clock may be set back.
+    // Clamped, since the computer may have slept for hours, and the system clock may be set back.
     if (!getPaused()) activeSeconds += Math.round(clamp(now - mark, 0, MAX_COUNT_MS) / 1000);
     mark = now;
   }

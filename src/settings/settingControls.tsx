@@ -49,7 +49,7 @@ export function ChoiceRow<Id extends string>(props: ChoiceRowProps<Id>) {
 }
 
 interface ModalRowProps extends RowProps {
-  /** See `SettingsModal`. */
+  /** For content that scrolls by itself. */
   ownScroll?: boolean;
   children: ReactNode;
 }

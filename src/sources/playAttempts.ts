@@ -1,8 +1,8 @@
 import { attemptBreadcrumbs, startPlayAttempt } from '#/core/reports/breadcrumbs';
 import { reportOperationFailure, reportPlaybackError } from '#/core/reports/telemetry';
 
-// A play attempt lasts from pressing Play until the player opens, or until the first reason for failing. Only one runs
-// at a time.
+// A play attempt lasts from pressing Play until the player opens, or until the attempt fails or is cancelled. Only one
+// runs at a time.
 
 type PlayAttemptEnd =
   | 'no_stream_addon'

@@ -19,7 +19,7 @@ export function createStoredEntries(
       try {
         storage.setJSON(storageKey, Object.fromEntries(newest));
       } catch {
-        // A choice that can't be stored still applies to this playback.
+        // A failed write is ignored, since the user's choice still applies to the current playback.
       }
     },
   };

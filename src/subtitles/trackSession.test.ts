@@ -107,7 +107,7 @@ function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}
     };
     const session = createTrackSession(input, services);
     const { handlers, send } = session;
-    /** "eng" or "eng Title". */
+    /** Each track is written as "eng" or "eng Title". */
     const listed = (tracks: string[]) =>
       tracks.map((track, index) => {
         const [language, title] = track.split(/ (.*)/);

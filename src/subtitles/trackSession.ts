@@ -54,7 +54,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   let playback: ClockedPlayback = { time: 0, duration: 0, paused: true, rate: 1, at: 0, ran: 0 };
   let audioTracks: readonly PlayerAudioTrack[] = [];
   let audio = audioStartState(input.initialAudioTrackId);
-  /** Keys of the offset in the timing memory. All embedded tracks of a video share one. */
+  /** Keys in the timing memory for the offset that all embedded tracks of a video share. */
   const embeddedKeys = ({ stream }: TrackInput) => [subtitleTimingFileKey(stream.url), 'embedded'] as const;
   const startStateOf = (from: TrackInput) =>
     subtitleStartState(from, services.timingMemory.correction(...embeddedKeys(from)).ms / 1000);

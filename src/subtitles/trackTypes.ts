@@ -25,7 +25,7 @@ export interface PlayerSubtitleTrack extends PlayerAudioTrack {
   /** From the file's statistics: the number of lines, and when the last one ends. */
   frames: number | null;
   lastCueSec: number | null;
-  /** Counted by the view or read from the file's index. */
+  /** Number of cues, counted by the view or read from the file's index. */
   cues: number | null;
 }
 

@@ -13,9 +13,7 @@ declare global {
   var controlsInReach: () => { x: number; y: number }[];
 }
 
-/**
- * Records the controls that receive presses, by name. The app blocks ignored presses before they reach the document.
- */
+/** Records which controls are pressed. Presses that the app ignores don't reach the document, so they don't count. */
 function watchPresses() {
   const controls = 'button, input, [role="radio"], [role="tab"], [role="combobox"], [role="slider"]';
   const nameOf = (control: Element) => control.getAttribute('aria-label') ?? control.textContent;
@@ -27,7 +25,7 @@ function watchPresses() {
     };
     document.addEventListener(type, note, { capture: true });
   }
-  // A row's arrows are for the mouse, and disappear on touch.
+  // Excludes a row's arrows, which are for the mouse and disappear on touch.
   const isForMouse = (control: Element) => /^(Back in|More of) /.test(nameOf(control));
   globalThis.controlsInReach = () =>
     [...document.querySelectorAll(controls)].flatMap((control) => {

@@ -96,7 +96,7 @@ const UNCOVERING: Record<string, (page: Page, world: World) => Promise<Uncoverin
 const createAccounts = (world: World, count: number) =>
   Promise.all(Array.from({ length: count }, () => backendClient(world.backend).createAccount()));
 
-/** A list of two requests, of which the first is pressed. A third one arrives later. */
+/** The first of two people's requests is declined. The second must still be listed when a third one arrives. */
 async function oneOfTwo(results: Locator, addThird: () => Promise<unknown>): Promise<Uncovering> {
   await expect(results).toHaveCount(2);
   return {

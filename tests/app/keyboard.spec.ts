@@ -69,7 +69,7 @@ async function tabTo(page: Page, target: Locator): Promise<void> {
     await page.keyboard.press('Tab');
     await expect(page.locator(':focus')).toBeInViewport();
     const control = page.locator(':focus:not(input)');
-    // Text fields show a caret instead.
+    // Text fields show a caret instead of an outline.
     if (await control.count()) await expect(control).toHaveCSS('outline-style', /^(auto|solid)$/);
   }
   await expect(target).toBeFocused();

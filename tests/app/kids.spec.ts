@@ -29,7 +29,7 @@ test('a kid sees no grown-up title in Continue Watching, among similar titles or
   for (const title of [...(await sampleTitles(world, 'Mochi and the Moon Rabbits', 'Static Bloom')), unknown]) {
     await watchPartOf(account, title);
   }
-  // Lookups that fail on a new device are retried.
+  // The first lookups fail, and the app must retry them.
   await planSample(world, { path: '/cinemeta/meta/', status: 503, times: 8 });
   await signIn(page, account, 'Tim');
   await expect(cardIn(page, 'Continue Watching', 'Mochi')).toBeVisible();

@@ -25,7 +25,7 @@ type Reference = Record<string, string>;
 /** Runs in the page, so it can't use anything from this file. */
 const findControl = (words: string) =>
   [...document.querySelectorAll<HTMLElement>('button, [role=button], [role=tab]')].find((control) => {
-    // A title may be an image with a label.
+    // Includes labels inside the control, since a title may be an image.
     const named = [control, ...control.querySelectorAll('[aria-label]')];
     const names = [...named.map((one) => one.getAttribute('aria-label') ?? ''), ...control.innerText.split('\n')];
     return control.checkVisibility({ visibilityProperty: true }) && names.some((name) => name.startsWith(words));

@@ -42,7 +42,7 @@ async function connectTo(port: number): Promise<(name: string, parameters?: obje
       if (colon < 0 || received.length < next) return;
       const message = JSON.parse(received.subarray(colon + 1, next).toString());
       received = received.subarray(next);
-      // The first message is a greeting.
+      // Skips the first message, a greeting, which isn't an array.
       if (Array.isArray(message)) waiting.get(message[1])?.(message as MarionetteResponse);
     }
   });

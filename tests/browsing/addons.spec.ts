@@ -18,7 +18,6 @@ const FILM = 'The Last Lamplighter';
 const namesOf = (page: Page) =>
   addonCards(page).evaluateAll((all) => all.map(({ ariaDescription }) => ariaDescription?.replace(/, position.*/, '')));
 
-/** Opens the Addons page and waits for the app to start, which takes longest on a busy machine. */
 async function openAddons(page: Page): Promise<void> {
   await page.goto('/');
   await openSettings(page, 'Addons');

@@ -222,7 +222,7 @@ test('the recap counts the watched time of the month and the year', async ({ pag
     .poll(async () => (await account.request('GET', '/insights')).data.totalActiveSeconds)
     .toBeGreaterThanOrEqual(180);
   const minutes = Math.round((await account.request('GET', '/insights')).data.totalActiveSeconds / 60);
-  // The test's own duration adds some seconds.
+  // Three minutes by the page's clock, and some seconds for the test itself.
   expect(minutes).toBeLessThanOrEqual(4);
   await page.goto('/');
   await openSettings(page, 'Analytics');
@@ -280,7 +280,7 @@ test('a tab is visible again after another one was open', async ({ page }) => {
   await openTab(page, 'Releases');
   await expect(heading(page, 'Calendar')).toBeVisible();
   await openTab(page, 'Library');
-  // A screenshot without text is much smaller.
+  // Checks that the text is drawn: a screenshot without it is much smaller.
   await expect.poll(async () => (await picture()).length).toBeGreaterThan(before.length / 2);
 });
 

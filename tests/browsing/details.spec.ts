@@ -401,7 +401,7 @@ test("an anime catalogue's episode is stored under IMDb's numbers", async ({ pag
     .toMatchObject([{ imdbId: 'tt9920007', season: 2, episode: 3 }]);
 });
 
-// The tests' time falls on 9 March west of UTC, and on 11 March far east of it.
+// The test's clock shows 9 March in Pago Pago, and 11 March in Kiritimati.
 for (const [timezoneId, status, next] of [
   ['Pacific/Pago_Pago', 'New episodes · next on Tue 10 Mar', / Tue 10 Mar (?!2026)/],
   ['Pacific/Kiritimati', 'Returning series', / Wed 11 Mar (?!2026)/],

@@ -105,7 +105,7 @@ test('a closing dialog keeps its content and accepts no input', async ({ page })
         for (const movement of surface.getAnimations()) moved.add((movement as CSSTransition).transitionProperty);
       }).observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true });
     });
-    // The entrance animation has ended, so all later ones belong to the exit.
+    // Waits until the entrance animation has ended, so that all later ones belong to the exit.
     await Promise.all(surface.getAnimations().map((movement) => movement.finished));
     moved.clear();
     [...surface.querySelectorAll('button')].find((button) => button.textContent === 'Done')?.click();

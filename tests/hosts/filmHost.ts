@@ -46,7 +46,7 @@ export async function startFilmHost(size = '320x180') {
     gone: [] as string[],
     /** The share of the MP4 file after which the host stops sending. */
     silentFrom: Number.POSITIVE_INFINITY,
-    /** Whether the host closes all connections at once. */
+    /** Whether the host closes connections instead of responding. */
     isDown: false,
     /** Whether every response is a login page. */
     wantsLogin: false,

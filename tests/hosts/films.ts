@@ -71,7 +71,7 @@ const CUES_LIST = `#EXTM3U
 hls.vtt
 #EXT-X-ENDLIST
 `;
-/** The timestamps of the HLS segments start at 1.4 s. */
+/** Maps the cues' time 0 to 1.4 s, the first timestamp of the HLS segments. */
 const HLS_CUES = CUES.replace('WEBVTT\n', 'WEBVTT\nX-TIMESTAMP-MAP=MPEGTS:126000,LOCAL:00:00:00.000\n');
 const DASH_CUES = `<AdaptationSet contentType="text" mimeType="text/vtt" lang="en"><Role schemeIdUri="urn:mpeg:dash:role:2011" value="subtitle"/><Representation id="cues" bandwidth="100"><BaseURL>cues.vtt</BaseURL></Representation></AdaptationSet>`;
 const TTML = `<tt xmlns="http://www.w3.org/ns/ttml" xmlns:tts="http://www.w3.org/ns/ttml#styling" xml:lang="en"><body><div>
@@ -294,8 +294,8 @@ export async function hostFilms(folder: string, use: (films: Films) => Promise<v
     else if (way === 'silent') sendFilm(path, request, response, { stopAt: 150_000 });
     else if (way === 'mute') sendFilm(path, request, response, { stopAt: -1 });
     else if (way === 'endless') sendFilm(path, request, response, { endless: true });
-    // Sends what a live host has buffered. Each request starts a little further into the film, and ends at the present
-    // moment.
+    // Simulates a live stream: each request starts a little further into the film, and the data always stops at the
+    // same byte.
     else if (way === 'live')
       sendFilm(path, request, response, { endless: true, startAt: (requests % 8) * 18_800, stopAt: 400_000 });
     else if (way === 'cut') sendFilm(path, request, response, { cut: true });

@@ -8,5 +8,5 @@ export const press = (within: Page | Locator, name: string | RegExp) => button(w
 export const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
 export const heading = (page: Page, name: string) => page.getByRole('heading', { name, exact: true });
 
-/** The name may end with a badge. */
+/** Finds the tab by the start of its name, which may end with a badge. */
 export const openTab = (page: Page, name: string) => page.getByRole('tab', { name: new RegExp(`^${name}`) }).click();

@@ -5,7 +5,7 @@ import { button } from './locators';
 import { expectPlaying, openTitle } from './playerPage';
 import { chooseSetting, openSettings } from './settingsPage';
 
-// Steps of two people at a watch party, and the distance between their playback positions.
+// Test steps for a watch party of two people, and the distance between their playback positions.
 
 const TIMEOUT = { timeout: 40_000 };
 
@@ -41,7 +41,10 @@ export async function startParty(host: Viewer, guest: Viewer, title: string): Pr
 
 export const bothPlay = (...people: Viewer[]) => Promise.all(people.map(({ page }) => expectPlaying(page)));
 
-/** When playback would have been at position 0, by the machine's clock. Unaffected by a page's simulated clock. */
+/**
+ * The playback position in ms, minus the current time while the film plays. This difference doesn't change during
+ * playback, so two pages needn't be read at the same moment. Unaffected by a page's simulated clock.
+ */
 const timelineOf = (page: Page) =>
   page.locator('video').evaluate((video: HTMLVideoElement) => {
     const now = video.paused ? 0 : performance.timeOrigin + performance.now();

@@ -3,7 +3,7 @@ import type { Page } from '@playwright/test';
 /** The account card, which a guest sees as "Sign In". */
 export const accountCard = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name} `) });
 
-/** Finds a row by its label, which its value and description follow in the accessible name. */
+/** A row's accessible name starts with its label, followed by its value and description. */
 export const settingsRow = (page: Page, label: string) =>
   page.getByRole('button', { name: new RegExp(`^${label}(,|$)`) });
 

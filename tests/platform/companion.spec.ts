@@ -151,7 +151,7 @@ test('a page reloads when the companion returns with other addresses or another 
       () => {
         document.body.appendChild(document.createElement('div')).ariaModal = 'true';
       },
-      // Leaves the dialog open: a required update reloads the page nevertheless.
+      // Doesn't close the dialog: a required update reloads the page even while one is open.
       () => device.setUpdateRequired(true),
     ],
   ];

@@ -143,7 +143,7 @@ test("a tab that doesn't release the store is reported, and closing it is enough
   const page = await context.newPage();
   await page.goto('/dev.html?page=device');
   await expect(page.getByText('Kinzo is open in another tab that does not answer.')).toBeVisible();
-  // The page may also stop responding after it was asked to end its watch party.
+  // Replies like a page that hosts a watch party, but then doesn't respond to "Go on here".
   await hanging.evaluate(() => new BroadcastChannel('kinzo-store').postMessage('hosting'));
   await expect(page.getByText('does not answer')).toBeHidden();
   await page.getByRole('button', { name: 'Go on here' }).click();

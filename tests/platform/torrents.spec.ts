@@ -21,7 +21,7 @@ test('a torrent plays while it downloads, from any position, and ends with its p
   const { infoHash, bitfield, pieces } = await new Promise<Torrent>((resolve) =>
     sharer.seed(film, { announce: [] }, resolve),
   );
-  // No peer has the film's eighth second. So the torrent never completes, and its end must be requested directly.
+  // No peer has the film's eighth second. So the download never completes, and a seek past the gap must request data.
   bitfield.set(Math.floor(pieces.length * 0.38), false);
   const tracker = createServer((_request, response) => {
     const peer = Buffer.from([127, 0, 0, 1, sharer.torrentPort >> 8, sharer.torrentPort & 255]);

@@ -52,7 +52,7 @@ for (const [engine, path, cue] of [
   });
 }
 
-/** Expects the shown frames to match the player's position again after a change at `from`. */
+/** Expects frames to match the player's position again within 3 s of a seek or track change at `from`. */
 async function expectFollowing(page: Page, from: number): Promise<void> {
   const followedAt = await page.evaluate(async (from) => {
     const video = document.querySelector('video')!;
@@ -248,7 +248,7 @@ test('night mode works without an audio output', async ({ browser, world, films 
   const errors: string[] = [];
   page.on('pageerror', ({ message }) => errors.push(message));
   await addPictureClock(page);
-  // Firefox reports these values without audio output.
+  // Firefox reports these values if there is no audio output.
   await page.addInitScript(() =>
     Object.defineProperties(AudioDestinationNode.prototype, {
       maxChannelCount: { value: 0 },

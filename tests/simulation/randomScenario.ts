@@ -17,7 +17,7 @@ const MINUTE = 60_000;
  * either order.
  */
 const CLOCK_ERRORS_MS = [0, 0, 0, 30_000, 10 * MINUTE, 3000 * MINUTE];
-/** Shorter than the full history, but long enough for all titles in progress. */
+/** How many history entries some devices keep: not all, but enough for all titles in progress. */
 const SHORT_HISTORY = 12;
 /** The add-ons of an existing account. */
 const FIRST_ADDONS = DEFAULT_ADDON_SEEDS.map(({ id, manifestUrl }, sortOrder) => ({
@@ -57,9 +57,9 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
   const isHeld = (row: HistoryItem) => !hasShortHistory || held.has(historyItemKey(row)) || !isDoneWith(row);
   const accountLists = {
     ...listsOfAccount(account, profileId),
-    // The index of watched titles and the last seen episodes can't cover entries that the device dropped.
+    // Drops the same entries as the device, and copies its `watchedIndex` and `lastSeen`, which replace them.
     ...(hasShortHistory && { history: accountRows.filter(isHeld), watchedIndex, lastSeen: lists.lastSeen }),
-    // A plain account doesn't store when a title was marked, or why it was dismissed.
+    // Uses the device's lists, since a plain account doesn't store when a title was marked, or why it was dismissed.
     ...(isPlain && { library, cwDismissals: lists.cwDismissals }),
   };
   return {
@@ -172,7 +172,7 @@ export async function runScenario(seed: number, createAccount?: typeof createSim
   };
   // Compares before changing profiles, since that loads a snapshot, which would hide errors in incremental changes.
   await world.pass(3 * MINUTE);
-  // Dismissals aren't incremental changes: one that the socket missed arrives with the next pull.
+  // Leaves out "Continue Watching", since a dismissal that the socket missed only arrives with the next pull.
   compare('left alone', { onList: undefined });
   // The first round sends each device's pending edits, the second one receives those of the others.
   for (const round of [1, 2]) {

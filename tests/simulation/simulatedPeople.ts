@@ -12,7 +12,7 @@ import type { SimulatedDevice, SimulatedWorld } from './simulatedWorld';
 
 export const PROFILES = ['anna', 'ben'];
 const EPISODES = [1, 2, 3];
-/** The simulated people never play this series. They only mark it, all episodes at once. */
+/** A series that is never played, only marked as watched or unwatched, all episodes at once. */
 const LONG_SERIES = 'tt7';
 const LONG_SERIES_EPISODES = Array.from({ length: 20 }, (_, at) => at + 1);
 const SETTINGS = {
@@ -70,14 +70,14 @@ export function createPeople(
   devices: readonly SimulatedDevice[],
   random: Random,
   clockErrorMs: number,
-  /** Whether the account stores dates, and why a title was dismissed. */
+  /** Whether the account stores the dates of marks and the reasons for dismissals. */
   knowsTimes: boolean,
 ) {
   const actions = new Map<string, Action[]>();
   /** Subjects that a concurrent change of another device may have overwritten. */
   const races = new Set<string>();
   const log: string[] = [];
-  /** Entries that disappeared from the device at once, though the edit shouldn't have removed them. */
+  /** Undone edits that didn't restore the title's entry in "continue watching". */
   const lostAtOnce: string[] = [];
   /** The last edit on each device that can be undone. */
   const undoable = new Map<SimulatedDevice, UndoableEdit>();
@@ -108,10 +108,7 @@ export function createPeople(
     log.push(`${isoTime(clock.now()).slice(11, 23)} ${text}`);
   }
 
-  /**
-   * Records a side effect of an edit. It counts as concurrent with other edits of the subject, but doesn't replace
-   * them.
-   */
+  /** Records a side effect on `subjects`. It may override earlier edits of them, so only later ones are checked. */
   function touch(device: SimulatedDevice, subjects: readonly string[]): void {
     for (const subject of subjects) {
       const key = `${ownerOf(device)} ${subject}`;
@@ -299,7 +296,7 @@ export function createPeople(
     return { isVoid: () => true };
   }
 
-  /** For data that is sent as a whole: concurrent changes of two devices may overwrite each other. */
+  /** Records an edit of data that is sent as a whole. Concurrent changes of two devices may overwrite each other. */
   function noteShared(
     device: SimulatedDevice,
     subject: string,
@@ -391,8 +388,8 @@ export function createPeople(
   }
 
   function undo(device: SimulatedDevice, { profileId, imdbId, place, editCount, ...edit }: UndoableEdit): void {
-    // On a plain account, undo must only restore titles that are unfinished and watched for the first time. A film that
-    // is watched again looks dismissed there, since the reason for a dismissal isn't stored.
+    // Without `knowsTimes`, undo is only expected to restore unfinished titles that are watched for the first time. A
+    // film that is watched again looks dismissed then, since the account doesn't store the reason for a dismissal.
     const isWatchedAgain = isWatchedRow(device.library().getProgress(imdbId));
     const isKept = knowsTimes ? place !== NOWHERE : place?.includes(' at ') && !isWatchedAgain;
     const isExpected =

@@ -10,7 +10,7 @@ import { startSimulatedApp } from './simulatedApp';
 import { createSimulatedTime, type Random } from './simulatedTime';
 
 interface NetworkConditions {
-  /** Probability that a message is lost in either direction, arrives twice, or takes up to 25 seconds. */
+  /** Probabilities that a message is lost in either direction, that it arrives twice, and that it takes up to 25 s. */
   lost: number;
   repeated: number;
   slow: number;
@@ -60,7 +60,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
   });
 
   /**
-   * The clock is `firstAheadMs` ahead of the account's. A device that starts with the guest profile has no account yet.
+   * The device's clock is `firstAheadMs` ahead of the account's. With the guest profile, the device has no account yet.
    */
   function addDevice(name: string, firstProfileId: string, firstAheadMs = 0, options: DeviceOptions = {}) {
     let aheadMs = firstAheadMs;
@@ -92,8 +92,8 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
             back(() => reject(error));
           }
         };
-        // Settings have no date by which the account could recognise an older copy. So they never arrive twice, or
-        // after the app has ended.
+        // Delivers settings only once, and not after the app has ended: they have no date by which the account could
+        // recognise an older copy.
         if (request.path === '/sync/settings') return void after(delay(), process);
         clock.after(delay(), process);
         if (random.happens(network.repeated)) clock.after(delay(), process);

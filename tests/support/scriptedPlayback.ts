@@ -75,7 +75,7 @@ export function scriptedPlayback(
     saves: [] as (HistoryItem & { reason: string | undefined; isPushed: boolean })[],
     /** The history entry as changed by another device. */
     rowOfOther: undefined as HistoryItem | undefined,
-    /** The other library calls, each as a name and arguments. */
+    /** Library calls that add, mark or forget a title, each as a name and arguments. */
     library: [] as unknown[][],
     nowPlaying: [] as number[],
     links: [] as string[],

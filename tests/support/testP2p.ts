@@ -11,7 +11,7 @@ export function createTestP2p({ hasEngine = true, enabled = true } = {}) {
     open: new Set<string>(),
     isWifi: true,
     online: [] as string[],
-    /** Responses by URL, which replace those of an online server. */
+    /** Response fields by URL. The default is an empty body, with status 200 for servers in `online`, else 502. */
     responses: {} as Record<string, Partial<HttpResponse>>,
   };
   const engine = {

@@ -367,7 +367,7 @@ async function startOffline(page: Page, computer: Computer): Promise<void> {
 
 const LOOPS = 15;
 
-/** Shows the controls and returns their position in seconds. */
+/** Shows the controls, and returns the playback position in seconds. */
 async function position(page: Page): Promise<number> {
   await page.mouse.move(100 + Math.random() * 50, 300);
   return Number(

@@ -125,7 +125,7 @@ test('a guest who returned to Home is told that the film starts, and can join in
   await expect(ben.page.getByRole('tab', { name: 'Home' })).toBeVisible();
   await expect(anna.page.getByText('away')).toBeVisible(TIMEOUT);
   await expect(anna.page.getByText('1 of 2 ready')).toBeVisible();
-  // Ben's open screen stays when the party starts.
+  // When the party starts, Ben's open menu stays, and the dialog about the start waits until he closes it.
   await openTitle(ben.page, 'Static Bloom');
   await button(ben.page, 'More title actions').click();
   await button(anna.page, 'Start party').click();

@@ -73,7 +73,7 @@ test('a friend creates an account at the host’s backend, resets the password, 
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   const computers = await gatherComputers(browser, world);
   try {
-    // The host's own Kinzo started first, and keeps the accounts while the shared backend is off.
+    // The host's own Kinzo starts first, and runs the account backend itself while the shared one is off.
     const openHosts = await computers.start('host', false);
     const { client, stop } = await computers.share('host');
     const openFriends = await computers.start('friend', true);
@@ -121,7 +121,7 @@ test('each backend has its own account and films, whichever one Kinzo used befor
   const { address } = await other.ready;
   let companion: OwnCompanion | undefined;
   const stop = async () => companion?.child.kill() && (await once(companion.child, 'exit'));
-  /** Keeps the port, since the browser stores a page's data by its address. */
+  /** Restarts the companion with this backend, on the same port: the browser stores a page's data by its address. */
   async function startWith(accounts: string): Promise<void> {
     await stop();
     const KINZO_PORT = companion ? new URL(companion.address).port : '0';

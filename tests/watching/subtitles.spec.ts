@@ -48,7 +48,7 @@ async function reopen(page: Page): Promise<void> {
   await expectPlaying(page);
 }
 
-/** Picks a subtitle. The panel lists the current language only, so another one is selected in its menu first. */
+/** Picks a subtitle. The panel lists one language at a time, so `language` is first selected in the panel's menu. */
 async function pick(page: Page, row: string, language?: string): Promise<void> {
   await pressControl(page, 'Subtitles');
   if (language) {
@@ -303,7 +303,7 @@ test("a zip bomb doesn't stop the film, markup in a cue shows as text, and a lon
     await expect(bottomText(page)).toContainText('Bold <img src=x>');
     await expect(bottomText(page).locator('img, b')).toHaveCount(0);
     await expect(page.getByTestId('subtitle-top').getByText('هل المفتاح معك؟')).toHaveCSS('direction', 'rtl');
-    // In portrait, there is space above and below the video.
+    // In portrait, the long cue is fully visible, since it can use the space above and below the video.
     await page.setViewportSize({ width: 412, height: 915 });
     await expect(bottomText(page).getByText('Bold').last()).toBeInViewport({ ratio: 1 });
     expect(errors).toEqual([]);

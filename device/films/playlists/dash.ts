@@ -44,8 +44,8 @@ const textOf = ({ children }: XmlElement) =>
     .trim();
 
 /**
- * Rewrites a DASH manifest, keeping only elements, attributes and text. URLs become paths of the companion, except
- * relative ones in the folder of their base URL: players resolve templates against the base URL of each representation.
+ * Rewrites a DASH manifest, keeping only elements, attributes and text. URLs become paths of the companion. Relative
+ * URLs below their base URL stay as they are, since the base URL already leads to the companion.
  */
 export function rewriteDash(xml: string, { pathOf, base: own, isForProgram }: DashOptions): string {
   const mediaPath = (address: string, base: URL) =>

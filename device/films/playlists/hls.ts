@@ -1,7 +1,7 @@
-// Rewrites HLS playlists. Unknown tags are dropped, so that players can't find other URLs in them.
+// Replaces the URLs in HLS playlists with paths of the companion. Drops unknown tags, since they may contain URLs too.
 
 interface HlsOptions {
-  /** Seconds. A finished playlist begins with the segment at this position. */
+  /** Start position in seconds. Earlier segments are omitted, except from live playlists. */
   start: number;
   /** Variables used in URLs. Those of the master playlist also apply to its variants. */
   variables: Map<string, string>;
@@ -71,7 +71,7 @@ export function rewriteHls(text: string, options: HlsOptions): { text: string; s
   let duration = 0;
   let rangeEnd = 0;
   let isVariant = false;
-  /** Everything before the segment at `start`, or before the last segment if `start` is later. */
+  /** Number of lines and segments before the segment at `start`, or before the last one if `start` is later. */
   let skipped = { lines: 0, segments: 0 };
   let linesBeforeSegment = 0;
 

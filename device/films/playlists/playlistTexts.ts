@@ -6,7 +6,7 @@ import { readText } from '../ranges';
 import { type FilmText, parseClockTime } from '../wire';
 import { readAttributes } from './hls';
 
-/** Keeps the numbers of these tracks apart from ffmpeg's stream indexes. */
+/** Number of the first subtitle track, so high that it never equals one of ffmpeg's stream indexes. */
 const FIRST_STREAM = 10_000;
 const MAX_BYTES = 4 * 1024 * 1024;
 const TIMEOUT_MS = 15_000;
@@ -88,8 +88,8 @@ function clockOf(time: number): string {
 }
 
 /**
- * Converts WebVTT to ASS events. A segment may state its times relative to the video's timestamps, which begin with
- * `firstTime`.
+ * Converts WebVTT to ASS events. `firstTime` is the video's first timestamp, in seconds. It is subtracted from cue
+ * times that are given as timestamps of the video.
  */
 export function eventsOf(webVtt: string, firstTime: number): string {
   const [header = '', ...blocks] = linesOf(webVtt)

@@ -19,7 +19,7 @@ const MAX_VARIANTS = 200;
 /** Limits for all playlists of a film together, since ffmpeg keeps them in memory. */
 const MAX_FILM_CHARS = 48 * 1024 * 1024;
 const MAX_FILM_ADDRESSES = 150_000;
-/** ffmpeg truncates longer URLs, which would cut off the "~playlist-..." that `withMark` adds. */
+/** `withMark` rejects longer paths: ffmpeg would truncate them, and so cut off the added "~playlist-...". */
 const MAX_MARKED_PATH = 3000;
 /** A path that always returns "not found". */
 const NOWHERE = '/film/none/none/none/none';

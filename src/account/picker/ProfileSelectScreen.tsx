@@ -189,7 +189,7 @@ function NoProfiles() {
     setBusy(undefined);
   };
   const leave = async () => {
-    // A guest who has just created the account becomes a guest again, and keeps their data.
+    // By signing out, a guest who has just created the account becomes a guest again, and keeps their data.
     const isGuestAgain = guestSession.isAdoptionPending();
     setBusy('leaving');
     if (isGuestAgain || (await mayLeave())) await logout();

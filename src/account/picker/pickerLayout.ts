@@ -1,6 +1,6 @@
 const WIDE = 600;
 
-/** Sizes of the profile grid for a window width; `columns` as in other grids of that width. */
+/** Sizes of the profile grid. `columns` is the number of columns that other grids have at this window width. */
 export function pickerLayout(width: number, columns: number) {
   const isWide = width >= WIDE;
   const third = Math.max(0, Math.floor((width - 92) / 3));

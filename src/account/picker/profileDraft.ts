@@ -62,7 +62,10 @@ export function editedFields(profile: Profile, input: Required<ProfileInput>): P
   return Object.fromEntries(Object.entries(input).filter(([field]) => isEdited[field as keyof ProfileInput]));
 }
 
-/** Returns the avatar for a newly chosen icon: in the current colour if the icon has it, or else in its saved one. */
+/**
+ * Returns the avatar for a newly chosen icon: in the current colour if the icon has it, else in the colour that the
+ * profile has saved with this icon, else in the icon's first colour.
+ */
 export function keyOfIcon(icon: DorbyIcon, value: string, keepKey?: string): string {
   const current = lookupDorby(value);
   const kept = lookupDorby(keepKey);

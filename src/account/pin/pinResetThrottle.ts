@@ -4,7 +4,7 @@ const FREE_FAILURES = 2;
 const FIRST_LOCK_MS = 30_000;
 const MAX_LOCK_MS = 300_000;
 
-/** Limits guesses of the account's password: from the third failure on, each one locks for longer. */
+/** Limits guesses of the account's password: from the third failure on, each one blocks new attempts for longer. */
 export function createPinResetThrottle(now: () => number = Date.now) {
   let failures = 0;
   let lockedUntil = 0;

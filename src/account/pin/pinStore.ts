@@ -41,7 +41,7 @@ interface Readable<State> {
   subscribe(listener: () => void): Unsubscribe;
 }
 
-/** Longest wait for the backend before a kid's profile can be left. */
+/** Longest wait for the backend when checking the PIN, or whether there is one. */
 const RESPONSE_MS = 10_000;
 
 interface PinStoreServices extends BackendTaskServices {
@@ -52,7 +52,7 @@ interface PinStoreServices extends BackendTaskServices {
   profiles: Readable<Pick<ProfilesState, 'profiles' | 'activeProfile'>>;
   /** Called when another device changes the profiles or the PIN. */
   subscribeProfileSync(listener: () => Promise<void>): Unsubscribe;
-  /** Shows why the action failed. */
+  /** Shows why the PIN can't be checked or changed. */
   showMessage(message: string): void;
 }
 
@@ -150,7 +150,7 @@ export function createPinStore(services: PinStoreServices) {
       if (!hasNoResponse(failure)) unconfirmed = null;
       if (request.accountPassword && !isKidPinLockedError(failure)) throttle.recordPinResetFailure();
       if (isShown(request)) update((manager) => requestFailed(manager, failure));
-      // If the backend refuses a change that was sent without a PIN, another device may have set one.
+      // Asks the backend for the current state: it may have made the change, or another device may have set a PIN.
       if (unconfirmed || (!request.currentPin && !request.accountPassword)) void task.run();
       return;
     }

@@ -45,7 +45,7 @@ export function AuthScreen() {
     setError(undefined);
   };
   useEffect(() => withdrawSignIn, [withdrawSignIn]);
-  // Back switches to the other form, unless this one was opened from another screen.
+  // Back returns to the form that the screen opened with, or to sign-in if there is no earlier screen.
   useBackStep({ has: () => isNewAccount !== (mode === 'signup' && navigation.canGoBack()), run: switchMode });
 
   const typed = (field: keyof AuthForm) => ({

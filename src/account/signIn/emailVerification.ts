@@ -12,5 +12,5 @@ function valueOfDigit(digit: string): number {
 export const cleanVerificationCode = (text: string): string =>
   (text.match(/\p{Nd}/gu) ?? []).map(valueOfDigit).join('').slice(0, VERIFICATION_CODE_LENGTH);
 
-/** The field's value. Other scripts stay unchanged while typing, since input methods repeat a text that is modified. */
+/** The code field's text. Other scripts aren't converted while typing: input methods would then repeat the text. */
 export const codeFieldValue = (text: string): string => (/[^ -~]/.test(text) ? text : cleanVerificationCode(text));

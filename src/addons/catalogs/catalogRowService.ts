@@ -146,7 +146,7 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
 
   async function readPage(row: CatalogRow, { from, genre }: PageOptions, isKid: boolean): Promise<CatalogPage> {
     const wanted = genre?.trim() || undefined;
-    // Reconfiguring an add-on changes its `baseUrl` and possibly its titles.
+    // The key includes `baseUrl`, since reconfiguring an add-on changes it, and possibly the titles.
     const key = [row.key, row.baseUrl, wanted ?? '', from?.join() ?? '', audience(isKid)].join('|');
     return (await pages.get(key, () => loadPage(row, { genre: wanted, from }, isKid))) ?? EMPTY_CATALOG_PAGE;
   }
@@ -235,7 +235,7 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
       const rows = buildSearchCatalogRows(addons.getActiveAddons()).filter((row) => !type || row.type === type);
       if (rows.length === 0) return [];
       const isKid = profiles.getActiveProfileIsKid();
-      // Installing or reconfiguring an add-on may change the results.
+      // The key includes all rows, since installing or reconfiguring an add-on may change the results.
       const key = [wanted, type ?? '', audience(isKid), ...rows.flatMap((row) => [row.key, row.baseUrl])].join('|');
       return (await searches.get(key, () => search(wanted, rows, isKid, onPartial))) ?? [];
     },

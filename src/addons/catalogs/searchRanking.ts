@@ -19,7 +19,7 @@ function normalizeTitle(title: string): string {
 
 interface Wording {
   words: string[];
-  /** Without spaces. */
+  /** The `words`, joined without spaces. */
   compact: string;
   /** Like `compact`, without a leading article. */
   bare: string;
@@ -49,7 +49,7 @@ const isOtherScript = (normalized: string): boolean => /\p{L}/u.test(normalized)
 
 const IMDB_ID = /^tt\d+$/;
 
-/** A key for finding duplicates, since several add-ons may list a film under ids of their own. */
+/** A key for finding duplicates with different `id`s, since some add-ons use ids of their own. */
 function imdbKey({ id, imdb_id }: CatalogItem, title: string): string | undefined {
   const imdbId = [imdb_id, id].find((one) => one && IMDB_ID.test(one));
   return imdbId && `${imdbId}|${title}`;

@@ -17,7 +17,7 @@ const AROUND_LINK = new RegExp(`^[\\s${QUOTES}]+|(?<![\\s${QUOTES}])[\\s${QUOTES
 export function normalizeAddonInput(input: string | null | undefined): string {
   const link = (input ?? '').replace(AROUND_LINK, '');
   if (!link) return '';
-  // Install links have a scheme of their own in front of the same URL.
+  // An install link is the add-on's URL with a special scheme, which is replaced with http or https.
   const address = /^https?:\/\//i.test(link)
     ? link.replace(SCHEME, (scheme) => scheme.toLowerCase())
     : withScheme(link.replace(SCHEME, ''));
@@ -54,9 +54,9 @@ function jsonPieces(text: string): string[] | undefined {
 }
 
 /**
- * Links are separated by white space only, since a link may contain ";" or another URL. A single-line field removes the
- * line breaks of a pasted list. "https://" therefore also starts a new link after a letter or digit, or after
- * punctuation that follows "/manifest.json".
+ * Splits pasted text into links at white space, not at ";", which links may contain. Pasting a list into a single-line
+ * field removes its line breaks, so "https://" also starts a new link after a letter or digit, or after
+ * "/manifest.json" and punctuation. Elsewhere, it may be part of a link.
  */
 const BETWEEN_LINKS = new RegExp(`\\s+|(?=https?://)(?<=[a-z\\d]|/manifest\\.json[;,${QUOTES}]+)`, 'i');
 const AFTER_LINK = new RegExp(`(?<![;,${QUOTES}])[;,${QUOTES}]+$`);
@@ -71,7 +71,7 @@ export interface ParsedAddonList {
   invalid: string[];
 }
 
-/** Parses pasted links, and lists in both export formats. */
+/** Parses pasted links, or a list of add-ons that was exported as URLs or JSON. */
 export function parseAddonList(input: string | null | undefined): ParsedAddonList {
   const text = (input ?? '').trim();
   const urls = new Map<string, string>();

@@ -12,7 +12,7 @@ export type AddonEdit =
       kind: 'install' | 'update' | 'restore';
       manifestUrl: string;
       manifest: AddonManifest;
-      /** ISO. */
+      /** ISO date of the edit. */
       at: string;
     }
   | { kind: 'remove'; id: string }
@@ -23,8 +23,8 @@ export type AddonEdit =
 type PutEdit = Extract<AddonEdit, { manifestUrl: string }>;
 
 /**
- * Replaces the add-on with the same URL, or else the same id. Keeps its position, and what the user has switched off.
- * The add-on gets the manifest's id unless another one has it.
+ * Adds an add-on, or replaces the installed one that has the same URL, or else the same id. The new version keeps the
+ * position, and what the user has switched off. Its id is the manifest's, unless another add-on has that id.
  */
 function put(list: readonly InstalledAddon[], { kind, manifestUrl, manifest: given, at }: PutEdit): InstalledAddon[] {
   const key = addonUrlKey(manifestUrl);

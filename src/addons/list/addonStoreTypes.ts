@@ -14,7 +14,7 @@ type QueryArguments = Parameters<QueryAllStreams> extends [unknown, ...infer Res
 export interface AddonsState {
   /** In the user's order. Includes add-ons that are switched off. */
   addons: InstalledAddon[];
-  /** `addons`, without those that the active profile switched off. */
+  /** `addons`, with `enabled: false` for those that the active profile switched off. */
   activeAddons: InstalledAddon[];
   isLoading: boolean;
   /** The last sync with the account failed. It is being retried. */

@@ -42,7 +42,7 @@ const year = (first: number, last: number): ManifestExtra => ({
 });
 const required = (name: string): ManifestExtra => ({ name, isRequired: true });
 
-/** The add-on's catalogues at the time of writing, used until its manifest is fetched. */
+/** The public metadata add-on's catalogues at the time of writing, used until its manifest is fetched. */
 const CATALOGS: readonly [type: string, id: string, name: string, extra: ManifestExtra[], supported: string[]][] = [
   ['movie', 'top', 'Popular', [genre(FILM_GENRES), search, skip], ['search', 'genre', 'skip']],
   ['series', 'top', 'Popular', [genre(SERIES_GENRES), search, skip], ['search', 'genre', 'skip']],
@@ -103,8 +103,8 @@ export const DEFAULT_ADDON_SEEDS: readonly AddonSeed[] = [
 ];
 
 /**
- * The metadata add-on from the launch settings, if its manifest has to be fetched because its catalogues are unknown.
- * Those of the public add-on and of the one in `samples` are known.
+ * The metadata add-on from the launch settings, whose manifest has to be fetched, since its catalogues may differ from
+ * `CATALOGS`. Undefined for the public add-on and the one in `samples`, which have these catalogues.
  */
 export const UNKNOWN_SEED =
   launchSetting('CINEMETA_BASE_URL') && !launchSetting('CINEMETA_RESOURCES') ? DEFAULT_ADDON_SEEDS[0] : undefined;

@@ -86,7 +86,7 @@ export function streamSources({ sources }: { sources?: unknown }): string[] {
   return sources.filter((source) => typeof source === 'string').slice(0, MAX_SOURCES);
 }
 
-/** Id for the app's video-site player, or null if the stream has a `url` to play. */
+/** Id of the stream's YouTube video, or null if there is none or the stream has a `url` to play instead. */
 export function inAppVideoId({ url, ytId }: AddonStream): string | null {
   return url?.trim() ? null : ytId?.trim() || null;
 }

@@ -66,7 +66,7 @@ export function createCatalogRequest(http: AddonHttp) {
 const servesCatalogs = ({ manifest }: InstalledAddon): boolean =>
   declaredResources(manifest) ? servesResource(manifest, 'catalog') : !!manifest.catalogs?.length;
 
-/** For default add-ons whose manifest lacks its catalogues, the known ones are used. */
+/** A default add-on whose manifest lists no catalogues gets those of its seed. */
 function catalogsOf({ id, manifestUrl, manifest }: InstalledAddon) {
   if (manifest.catalogs?.length) return manifest.catalogs;
   const seed = DEFAULT_ADDON_SEEDS.find((one) => one.id === id && one.manifestUrl === manifestUrl);

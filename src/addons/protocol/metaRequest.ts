@@ -46,7 +46,7 @@ const UNKNOWN_TITLE = new Set(['400', '404', '410']);
 
 const imdbNumber = (id: string): string | undefined => /^tt0*(\d+)/.exec(id)?.[1];
 
-/** Some add-ons send the same film for every request. Only IMDb ids can be compared. */
+/** Detects add-ons that send the same film for every request. Ids other than IMDb's can't be compared. */
 function isAnotherTitle(asked: string, received: string): boolean {
   const number = imdbNumber(received);
   return number !== undefined && (imdbNumber(asked) ?? number) !== number;

@@ -11,8 +11,8 @@ type Slot<Value> = { state: 'pending' } | { state: 'empty' } | { state: 'filled'
 
 /**
  * Runs all tasks in parallel and returns the value of the first one in the list that has any. Once a later task has a
- * value, those before it get `graceMs` more. The others are then aborted. Returns null if no task has a value. Never
- * throws.
+ * value, those before it get `graceMs` more. When a task has won, the others are aborted. Returns null if no task has a
+ * value. Never throws.
  */
 export function raceInPriority<Value>(
   tasks: readonly Task<Value>[],

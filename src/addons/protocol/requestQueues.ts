@@ -12,7 +12,7 @@ interface Queue {
   running: number;
   /** Each callback starts one request. */
   waiting: (() => void)[];
-  /** Since when no data has arrived. Null if no request is running, unless the last one timed out. */
+  /** Start of the current period without data. Null while no request is running, unless the last one timed out. */
   silentSince: number | null;
   /** When data last arrived, or a request last ended. */
   receivedAt: number;

@@ -7,7 +7,7 @@ const reportError = vi.hoisted(() => vi.fn());
 vi.mock('#/core/reports/telemetry', () => ({ reportError }));
 beforeEach(() => void reportError.mockClear());
 
-/** The URL's host name determines the result. */
+/** Installs the links with a fake installer, whose outcome depends on the URL's host name. */
 async function install(urls: string[], invalid: string[] = []) {
   const calls: string[] = [];
   const outcomes = await installAddonBatch({ urls, invalid }, async (url) => {

@@ -31,7 +31,7 @@ export function useAddonAdding() {
     onInstallFailed: showFailure,
   });
 
-  /** Keeps text that was typed during the request. */
+  /** Clears the field, unless its text was changed during the request. */
   const clear = (added: string) => setText((current) => (current === added ? '' : current));
 
   async function addOne(link: string, isAddress: boolean): Promise<void> {

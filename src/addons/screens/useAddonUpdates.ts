@@ -7,7 +7,7 @@ import { addonInstallFailure } from '../links/addonInstallFailure';
 import { type AddonInstallOutcome, addonFailureWord, summarizeAddonUpdate } from '../links/addonSummaries';
 
 export interface UpdateProgress {
-  /** Starts at 1. */
+  /** Position of the add-on that is being updated, starting at 1. */
   current: number;
   total: number;
 }

@@ -1,6 +1,6 @@
 /**
- * Codes for the providers of many streams, so that reports can tell them apart without naming them. A key is the
- * SHA-256 hash of a provider's domain. The code is the start of the hash of the provider's first domain.
+ * Codes for providers that host many streams, so that reports can tell them apart without naming them. Keys are the
+ * SHA-256 hashes of their domains. All domains of a provider share one code: the start of its first key.
  */
 export const PROVIDER_SUFFIX_HASHES: Readonly<Record<string, string>> = {
   b6231674dd12fc9365c78d627ed9046186293762b85f3ce165a5258bbb838e51: 'b6231674dd12',

@@ -42,7 +42,7 @@ export const joinTexts = (...texts: (string | null | undefined)[]): string => te
 const GAP = '[^\\p{L}\\p{N}\\n]';
 /** What may precede the film's name in a line: a site, a group in brackets, a year, an episode number or symbols. */
 const BEFORE_NAME = `(?:www\\.\\S+\\s)?(?:\\[[^\\]\\n]*\\]|(?:\\d{4}|s\\d+${GAP}?e\\d+|\\d+x\\d+)(?=${GAP})|(?![[👤👥🌱💾📦])${GAP})*`;
-/** Counts and sizes aren't names: "9 seeds" isn't about the film "9". */
+/** What follows a number if it is a count or size. In "9 seeds", the number isn't the name of the film "9". */
 const AFTER_COUNT = `[\\d.,]* *(?:${UNIT}|seed|peer|👤|👥|🌱)`;
 
 /**
@@ -76,7 +76,7 @@ type Table<Value> = readonly (readonly [Value, RegExp])[];
 const firstHit = <Value>(table: Table<Value>, text: string): Value | undefined =>
   table.find(([, pattern]) => pattern.test(text))?.[0];
 
-/** A frame rate may follow, as in "1080p50". */
+/** Matches "1080p" and "1080i", also with a frame rate, as in "1080p50". */
 const lines = (height: number) => `${height}[PI](?:\\d\\d)?`;
 /** Matches sizes such as "3840x1600" by their width, since the height is lower if black bars were cropped. */
 const across = (width: number) => `${width} ?[X×] ?\\d{3,4}`;
@@ -88,7 +88,7 @@ const RESOLUTIONS = [
   ['720p', tokens(lines(720), across(1280))],
   ['576p', tokens(lines(576))],
   ['480p', tokens(lines(480))],
-  // Full discs name no resolution. Last, since rips from them may have a lower one.
+  // Full UHD discs are 2160p, even if no resolution is named. Last, since a rip from such a disc may name a lower one.
   ['2160p', tokens('UHD-BLU-RAY')],
 ] as const;
 
@@ -109,7 +109,7 @@ const SOURCES = [
   ['BluRay', tokens('BLU-RAY', 'BLURAYRIP', 'BDMV', 'BD', 'BD25', 'BD50', 'BDISO', 'HD-DVD')],
   ['DVDRip', tokens('DVD-RIP', 'DVD-R', 'DVD', 'DVD5', 'DVD9')],
   ['HDTV', tokens('HDTV', 'HDTV-RIP', 'PDTV', 'SDTV', 'DVBRIP')],
-  // Common for series. Last, since "web" may also occur in an add-on's own text.
+  // Many releases of series only say "WEB". Last, since the word may also occur outside the release's name.
   ['WEB-DL', tokens('WEB')],
 ] as const;
 
@@ -206,7 +206,7 @@ const AFTER_PACK = /^[\s(]*(?:pack|total)\b/i;
 
 const CYRILLIC_UNITS: Record<string, string> = { Т: 'T', Г: 'G', М: 'M', К: 'K' };
 
-/** The first size in the text, preferably one that isn't a pack's, with a decimal point and an upper-case unit. */
+/** Finds the first size in the text, preferably not that of a pack. "1,5 Go" becomes "1.5" and "GB". */
 export function findSize(text: string): { amount: string; unit: string } | undefined {
   const sizes = [...text.matchAll(EVERY_SIZE)];
   const ofFile = sizes.find(
@@ -234,8 +234,8 @@ export function parseSizeMb(text: string): number | null {
 /** Matches numbers such as "1,204", "1204" and "1.2k". */
 const COUNT = '(?:(\\d+(?:[.,]\\d+)?)k(?![a-z\\d])|(\\d{1,3}(?:[,.]\\d{3})+(?!\\d)|\\d+))';
 /**
- * A number before "seeds" is the count, as in "12 seeds 9 peers" and "12 seeds 4K", unless it is a year, as in "2022
- * seeds 12".
+ * Matches the number after "seeds", unless the one before is the count, as in "12 seeds 9 peers" and "12 seeds 4K". A
+ * year before "seeds" isn't a count, as in "2022 seeds 12".
  */
 const SEEDERS_AFTER_MARK = new RegExp(
   `(?:(?:👤|👥|🌱) *:?|seed(?:er)?s? *:|(?<!(?<!(?:19|20)\\d)\\d *)seed(?:er)?s?)\\s*(?!\\d[\\d.,]*\\s*${UNIT}${UNIT_END})${COUNT}`,

@@ -6,7 +6,7 @@ const HASH_PLACES = [/btih:([a-z\d]{32,40})/i, /\b([\da-f]{40})\b/i, /\b([a-z2-7
 
 /**
  * The first valid info hash in a text, as 40 hexadecimal digits. Members of a watch party use it to recognize the same
- * file, so all versions of the app must find the same one. `extractInfoHash` uses other patterns.
+ * file, so the result must be the same in all versions of the app. `extractInfoHash` may find another one.
  */
 export function findInfoHash(text: string | null | undefined): string | null {
   for (const place of text ? HASH_PLACES : []) {
@@ -32,8 +32,8 @@ export const releaseTitleOf = ({ name, title }: AddonStream): string | undefined
   [name, title].filter(Boolean).join('\n') || undefined;
 
 /**
- * Distinguishes files that an add-on lists under the same name. Only the first line is used, since the others contain
- * values that change.
+ * Distinguishes files that an add-on lists under the same name: by their file name, or else by the first line of their
+ * text. The other lines contain values that change, such as the number of seeders.
  */
 export const fileLineOf = ({ title, description, behaviorHints }: AddonStream): string | undefined =>
   behaviorHints?.filename || (title || description)?.trim().split('\n', 1)[0] || undefined;

@@ -31,7 +31,7 @@ export const emptyResultTitle = (message: string | null | undefined): string | u
 
 interface NoStreamSourceInput {
   signedIn: boolean;
-  /** `listSource` of the add-on store. */
+  /** Where the list of add-ons comes from: `listSource` of the add-on store. */
   list?: string | undefined;
   guest?: boolean | undefined;
   authReady?: boolean | undefined;

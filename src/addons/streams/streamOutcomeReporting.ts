@@ -1,4 +1,4 @@
-/** Add-ons respond with 404 if they have no streams for a title. */
+/** Whether an add-on's error code only means that it has no streams for the title. */
 export const isAddonAnsweredReason = (code: string): boolean => code === '404';
 
 /** True only the first time for each `context` and `errorType`. */

@@ -248,8 +248,8 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     isKidBlocked: async (type: string, id: string): Promise<boolean> => (await findKidBlock(type, id)) ?? false,
 
     /**
-     * For titles that another user sent, on a kid's profile. Stricter than `isKidBlocked`, since the title may come
-     * from an add-on that isn't installed here.
+     * On a kid's profile, whether a title that another user sent may be shown. Unlike `isKidBlocked`, rejects titles
+     * that can't be checked, for example because their add-on isn't installed here.
      */
     isFoundForKids: async (type: string, id: string): Promise<boolean> =>
       (await getMetadataOrThrow(type, id).catch(() => null)) !== null && (await findKidBlock(type, id)) === false,

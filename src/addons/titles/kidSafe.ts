@@ -33,13 +33,13 @@ const KID_UNSAFE_TERMS = [
 const wordsOf = (terms: readonly string[]) => new RegExp(`(?<!\\w)(?:${terms.join('|')})(?!\\w)`, 'i');
 
 const UNSAFE_WORDS = wordsOf(KID_UNSAFE_TERMS);
-// Genres may be combined or qualified, as in "War & Politics" or "Psychological Horror".
+// Match a word anywhere in a genre's name, as in "War & Politics" or "Psychological Horror".
 const UNSAFE_GENRE = wordsOf(KID_UNSAFE_GENRES);
 const SAFE_GENRE = wordsOf(KID_SAFE_GENRES);
 
 export const isKidGenre = (genre: string): boolean => SAFE_GENRE.test(genre) && !UNSAFE_GENRE.test(genre);
 
-/** All other words in English genre names. */
+/** Harmless words in English genre names. "Adult" is only harmless in "Young Adult", see `KID_UNSAFE_GENRES`. */
 const PLAIN_WORDS = new Set(
   `action adventure and anime arts biography biopic christmas comedy documentary drama fantasy fi fiction film game
   historical history holiday life magic martial mecha movie music musical mystery news of power reality romance romantic

@@ -72,8 +72,8 @@ function useNavigationTheme(): Theme {
 
 /** Opens sign-in when the session is lost, and the profile picker when the active profile is deleted. */
 function useRedirectOnLoss(hasSession: boolean): void {
-  // Number of active profiles that were deleted. An effect opens the profile picker when it changes, since a new
-  // navigation stack accepts no actions before its own effects have run.
+  // Counts deletions of the active profile. Each opens the profile picker, but from an effect, since a new navigation
+  // stack accepts no actions before its own effects have run.
   const [lostProfiles, setLostProfiles] = useState(0);
   const { showDialog, closeDialogs } = useDialog();
   const auth = useAuthStore();
@@ -150,8 +150,8 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
   const areProfilesReady = useProfiles((state) => state.isReady);
   const theme = useNavigationTheme();
   const firstRoute = useFirstRoute({ user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady });
-  // If a guest signs up, and the new session ends before the address is confirmed, `isGuest` is true again. Sign-in
-  // must open anyway.
+  // If a guest signs up, and the new session ends before the email address is confirmed, `isGuest` is true again.
+  // Sign-in must open anyway.
   useRedirectOnLoss(!wasSessionEnded && (user !== null || isGuest));
   useSessionChecks();
   useEffect(() => preloadTabs('Home'), []);

@@ -24,7 +24,7 @@ interface OfflineIndicatorProps {
 /** Shows that the connection is lost, then collapses to a small icon until the connection is back. */
 export function OfflineIndicator({ top, onPress, mode = 'offline' }: OfflineIndicatorProps) {
   const styles = useThemedStyles(themedStyles);
-  // Fixed on mount: a "back online" message disappears instead of collapsing.
+  // Uses the mode at mount, so that reconnecting doesn't stop a collapse halfway.
   const [collapses] = useState(mode === 'offline');
   const [stage, setStage] = useState<'wide' | 'collapsing' | 'dot'>('wide');
   useEffect(() => {

@@ -100,11 +100,11 @@ test('failed rows load again in the background once the backend is online', asyn
   goOnline();
   loads[0]!.end(3);
   await settled();
-  // The store asked for polling, since nothing else may be watching the connection.
+  // The store has scheduled a retry, since nothing else may notice that the connection is back.
   expect([loads.length, world.waits]).toEqual([1, 1]);
   goOnline();
   expect(state()).toMatchObject({ isLoading: false, loadFailed: true });
-  // One row has loaded, but without a title to show.
+  // One row has failed. The others have loaded, but without titles.
   loads[1]!.end(1);
   await settled();
   expect([state().loadFailed, world.waits]).toEqual([false, 2]);

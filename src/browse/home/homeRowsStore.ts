@@ -100,7 +100,7 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisib
     store.setState({ isLoading: false, loadFailed });
     failedCount = failed;
     const isEmpty = Object.values(store.getState().items).every((items) => items.length === 0);
-    // Starts polling the backend. For a guest, nothing else would notice that the connection is back.
+    // Schedules a retry. For a guest, nothing else would notice that the connection is back.
     if (loadFailed || (failed > 0 && isEmpty)) backendOnline.tryLater();
   }
 

@@ -60,7 +60,7 @@ function useCatalogRows() {
   );
   const state = useStore(home.store);
   const rows = buildHomeCatalogRows(addons);
-  // Includes `baseUrl`, which changes when an add-on is configured again.
+  // Includes `baseUrl`, so that the rows reload when an add-on is configured again.
   const rowSet = rows.map(({ key, baseUrl }) => `${key} ${baseUrl}`).join('|');
 
   const show = useEffectEvent(() => home.show(rows, owner));

@@ -54,7 +54,7 @@ interface LibraryItemCardProps extends CardSize {
   onLongPress?: (() => void) | undefined;
 }
 
-/** The card for titles from all sources of the Library tab. */
+/** A title's card on the Library tab, whichever source the title is from. */
 export function LibraryItemCard(props: LibraryItemCardProps) {
   const { item, width, height, displayTitle, metaLine, finished = false, showRating = false } = props;
   const { cardBackground } = useThemeColors();

@@ -68,7 +68,7 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
   // Cached lists look current, so a failure needs a warning.
   const warning = failure ?? (status?.needsReauth ? copy.reauth() : null);
   const sync = async () => {
-    // Further requests would clear the error before the user has read it.
+    // Stops after a failed sync, since further requests would clear the error before the user has read it.
     if ((await tracker.syncNow()) === null) return;
     if (hasLiveTrackerConnection(await tracker.loadLibrary())) await tracker.loadPlaybacks();
   };

@@ -15,7 +15,7 @@ import type { TrackerItem } from '#/library/trackers/trackerItems';
 /** Titles from trackers, by IMDb id. With them, watched titles have names before the trackers' lists have loaded. */
 export type KnownTitles = Readonly<Record<string, KnownTitle | undefined>>;
 
-/** Stored values take precedence, except that the later `lastWatchedAt` counts. */
+/** Stored values take precedence over those of `items`. Of two `lastWatchedAt` times, the later one is kept. */
 export function mergeKnownTitles(stored: KnownTitles, items: readonly TrackerItem[]): KnownTitles {
   const merged = { ...stored };
   for (const { imdbId, title, poster, year, lastWatchedAt } of items) {
@@ -31,11 +31,11 @@ export function mergeKnownTitles(stored: KnownTitles, items: readonly TrackerIte
   return merged;
 }
 
-/** All by IMDb id. */
+/** What the profile has watched, by IMDb id. */
 interface Watched {
   episodeCounts: ReadonlyMap<string, number>;
   movies: ReadonlySet<string>;
-  /** Epoch milliseconds. */
+  /** When each title was last watched, in epoch milliseconds. */
   lastAt: ReadonlyMap<string, number>;
 }
 
@@ -49,7 +49,7 @@ export function watchedOf(history: readonly HistoryItem[], index: WatchedIndex, 
   return { episodeCounts: finishedEpisodeCounts(keys), movies: new Set(finishedMoviesFromIndex(keys)), lastAt };
 }
 
-/** Names and episodes to look up before every title can be assigned to a row, last watched first. */
+/** What must be looked up to sort all titles into rows: the names of `nameless` and the episodes of `seriesIds`. */
 export function requiredLookUps(
   library: readonly LibraryItem[],
   history: readonly HistoryItem[],

@@ -191,8 +191,8 @@ export function LibraryRowsSkeleton({ label }: { label: string }) {
 
 const styles = StyleSheet.create({
   whole: { flex: 1 },
-  // Starts one unit below the top of `SnowListEdge`, which covers its upper edge. If both started at the same fraction
-  // of a pixel, a thin line of the cards would show above the cover.
+  // Starts one unit below the top of `SnowListEdge`, which covers the list's upper edge. If both started at the same
+  // fraction of a pixel, a thin line of the cards would show above `SnowListEdge`.
   scroller: { marginTop: 1 },
   grown: { flexGrow: 1 },
   heading: { paddingHorizontal: 16, paddingVertical: 12, gap: 6 },

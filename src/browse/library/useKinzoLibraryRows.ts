@@ -44,8 +44,8 @@ function useLibraryOrderSources(): OrderSources {
 const loaderOf = ({ status, loadLibrary }: TrackerState) => (status?.connected ? loadLibrary : null);
 
 /**
- * The active profile's titles from trackers, stored across restarts. The lists always belong to that profile, since the
- * trackers' stores drop them as soon as it changes.
+ * The active profile's titles from trackers, stored across restarts. `simkl` and `pindle` never hold another profile's
+ * titles, since a profile switch clears the trackers' stores at once.
  */
 function useKnownTitles(): KnownTitles {
   const key = useProfiles(({ activeProfile }) => activeProfile && `library_known_titles_${activeProfile.id}`);
@@ -107,7 +107,7 @@ export function useKinzoLibraryRows() {
         year: trackerTitles[id]?.year ?? metas[id]?.year,
         lastWatchedAt: watched.lastAt.get(id),
       });
-      // Titles that were only marked as watched may have been stored without a name and year.
+      // Adds missing names and years: titles that were only marked as watched may have been stored without them.
       const saved = library.map((item) => {
         if (item.title && item.year) return item;
         const { title, year } = describe(item.imdbId);

@@ -41,7 +41,8 @@ export function useTrackerRows(trackerId: TrackerId, orderSources: OrderSources)
   const metas = useTitleMeta(
     started.flatMap(({ imdbId, type, runtimeSeconds }) => (imdbId && !runtimeSeconds ? [{ imdbId, type }] : [])),
   );
-  // The list is sorted by date below. Entries without a `pausedAt` all have the current time, so they keep this order.
+  // Decides the order of entries without a `pausedAt`. They all get the current time, so `dedupeContinueWatching`,
+  // which sorts by time, leaves them in this order.
   const entries = sortByLibraryOrder(
     started.map((playback) => continueEntryOf(playback, metas)),
     ({ imdbId, watchedAt }) => orderKeyFor(orderSources, { imdbId, lastWatchedAt: watchedAt }),

@@ -31,7 +31,7 @@ interface BodyProps {
   scrollProps: ScrollProps;
 }
 
-/** Content below the floating heading. Scrolls in low windows. */
+/** Content below the floating heading. Scrolls only if the window has very little height. */
 function Below({ top, children }: { top: number; children: ReactNode }) {
   const { isLow } = useResponsiveLayout();
   return (

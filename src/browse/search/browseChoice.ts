@@ -7,7 +7,7 @@ export interface BrowseChoice {
   type: string;
   rowKey: string;
   genre: string;
-  /** Filters loaded titles, for a catalogue that doesn't support genres. */
+  /** The genre chosen for a catalogue that can't be requested by genre. Only filters the titles that have loaded. */
   localGenre: string;
 }
 

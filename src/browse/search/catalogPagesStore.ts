@@ -23,7 +23,7 @@ interface CatalogPages {
   loading: 'first' | 'more' | null;
   hasMore: boolean;
   hasFailed: boolean;
-  /** The local genre for which loading stopped, since several pages had few matches. Null if it didn't stop. */
+  /** The `localGenre` for which loading stopped early, after several pages with few matches. Null if it didn't stop. */
   stoppedForGenre: string | null;
 }
 

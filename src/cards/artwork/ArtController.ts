@@ -51,7 +51,7 @@ export class ArtController {
     private readonly loadTimeoutMs = ART_LOAD_TIMEOUT_MS,
   ) {}
 
-  /** Returns false if the list is unchanged, since views pass it on every render. */
+  /** Starts with the first URL of a new list. Does nothing and returns false if the list is unchanged. */
   setCandidates(list: readonly (string | null | undefined)[]): boolean {
     const candidates = [...new Set(list.filter((address): address is string => !!address))];
     const key = candidates.join('\n');

@@ -7,7 +7,7 @@ interface HeroLogoProps {
   uri: string;
   title: string;
   width: number;
-  /** Sets the height. */
+  /** Must contain the logo's height. */
   imageStyle?: StyleProp<ViewStyle>;
   fallback: ReactNode;
 }

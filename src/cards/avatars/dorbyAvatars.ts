@@ -13,7 +13,7 @@ interface DorbyParts {
   colour: string;
 }
 
-/** In the order of the avatar picker. */
+/** The groups of avatars, in the order of the avatar picker. */
 export const DORBY_GROUPS: readonly { readonly id: string; readonly label: string }[] = [
   { id: 'dorby', label: 'Dorby' },
   {

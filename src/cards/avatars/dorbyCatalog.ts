@@ -63,7 +63,7 @@ const FIELD: Fill = {
   ],
 };
 
-/** All colours of an icon share its paths. Only the glow and the body differ. */
+/** Creates an icon in all colours, which share its paths and differ only in the fills. */
 function iconOf(style: string, group: string, drawing: Drawing): DorbyIcon {
   const { mood, label, colour: first, back = [], body = BODY, shine = SHINE } = drawing;
   const parts: DrawnPart[] = [

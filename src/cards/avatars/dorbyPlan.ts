@@ -54,7 +54,7 @@ const rounded = (opacity: number): number => (opacity < 1 ? Math.round(opacity *
 
 const plans = new Map<string, DorbyPlan>();
 
-/** Cached by key, so that rendering an avatar again is cheap. */
+/** The layers to draw for an avatar. Cached by key, so that rendering it again is cheap. */
 export function dorbyPlan(key: string | null | undefined, bare = false): DorbyPlan {
   const cacheKey = `${key ?? ''}|${bare ? 1 : 0}`;
   const cached = plans.get(cacheKey);

@@ -42,10 +42,10 @@ export interface BlurSource {
   /** Size at which the image is shown. */
   width?: number;
   height?: number;
-  /** Position of the image's corner within `anchor`. */
+  /** Position of the image's top left corner within `anchor`. */
   offsetX?: number;
   offsetY?: number;
-  /** Defaults to the badge's parent. */
+  /** The view that `offsetX` and `offsetY` refer to. Defaults to the badge's parent. */
   anchor?: RefObject<unknown>;
   /** Opacity of the blurred image. */
   strength?: number;

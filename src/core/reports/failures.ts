@@ -9,7 +9,7 @@ const NETWORK_CAUSES = ['timeout', 'dns', 'tls', 'abort', 'offline', 'connect', 
 /** `reason` is the add-on client's short name for the error. */
 export function addonFailureFromReason(reason: string, fetchCause?: string): OperationFailure | undefined {
   const cause = fetchCause && NETWORK_CAUSES.includes(fetchCause) ? fetchCause : 'unknown';
-  // Add-ons respond with a 404 if they have nothing for a title.
+  // Not a failure: add-ons respond with a 404 if they have nothing for a title.
   if (reason === '404') return undefined;
   if (/^\d{3}$/.test(reason)) return { type: 'http', code: reason };
   if (reason === 'timeout' || reason === 'network') return { type: reason, code: cause };
@@ -18,7 +18,7 @@ export function addonFailureFromReason(reason: string, fetchCause?: string): Ope
   return { type: 'error', code: 'error' };
 }
 
-/** The part of a context that tells failures apart: only the add-on, so that each add-on's failure is reported once. */
+/** The `addon=` token of a report's context, or ''. With it, the same failure is reported once for each add-on. */
 export function signatureContextKey(context: string | undefined): string {
   return context?.startsWith('addon=') ? (context.split(' ')[0] ?? '') : '';
 }

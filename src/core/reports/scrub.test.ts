@@ -65,6 +65,6 @@ test('a whole response in a message does not block the app', () => {
     scrubMessage('a-'.repeat(length));
     return process.cpuUsage(began).user;
   };
-  // The end of the text is cut off first. Rules that scanned all of it would take a hundred times as long.
+  // Texts are truncated before the rules run, which would take a hundred times as long for ten times the text.
   expect(timeFor(1_000_000)).toBeLessThan(10 * timeFor(100_000));
 });

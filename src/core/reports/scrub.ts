@@ -49,7 +49,7 @@ const HOST_ENDINGS =
 
 const HEX_GROUP = '[\\da-f]{1,4}';
 
-/** Not applied to a report's `context`, since these rules would take its tokens for hosts and ids. */
+/** Rules for messages and stacks. In a report's `context`, they would mistake `key=value` tokens for hosts and ids. */
 const FREE_TEXT_RULES: readonly Rule[] = [
   [
     new RegExp(

@@ -38,7 +38,7 @@ export interface ApiEnvelope<Payload = unknown> {
 }
 
 export interface ApiRequestOptions extends Omit<RequestOptions, 'responseType'> {
-  /** Repeats the request once if it gets no response or a gateway error. Only if it is safe to send twice. */
+  /** Set this if the request is safe to send twice. It is then repeated once after a gateway error or no response. */
   idempotentRetry?: boolean;
   /** The path contains a profile id, so a 404 says nothing about the active profile. */
   namesProfile?: boolean;
@@ -143,7 +143,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     } catch (error) {
       if (!(error instanceof RequestFailure)) throw error;
       const { response, code } = error;
-      // A gateway error comes from a proxy that couldn't reach the backend.
+      // A gateway error counts as no response, since it comes from a proxy that couldn't reach the backend.
       if (response) onRequestEnd?.(!isGatewayError(response.status));
       else if (code === 'ERR_NETWORK' || code === 'ECONNABORTED') onRequestEnd?.(false);
       return afterFailure(call, error);
@@ -163,7 +163,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     reportFailure(failure);
     if (response) {
       response.data = localizeApiError(response.data);
-      // Unsent changes of other profiles name their profile in the request.
+      // A profile id in the query or body overrides the header's: unsent changes may belong to another profile.
       const named = request.params?.profileId ?? asRecord(request.body).profileId;
       const sentProfileId = typeof named === 'string' ? named : request.headers?.['X-Profile-Id'];
       const activeProfileId = storage.getItem('activeProfileId');

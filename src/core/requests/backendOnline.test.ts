@@ -4,7 +4,7 @@ import { createListeners } from '#/platform/subscription';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { createBackendOnline } from './backendOnline';
 
-/** While `isAway` is set, the subscribers call `tryLater` each time, as after a failed request. */
+/** While `isAway` is set, each emit makes the subscribers call `tryLater`, as after a failed request. */
 function createWorld({ subscribers = 1 } = {}) {
   const { clock, pass } = createSimulatedTime(0);
   const network = createListeners('test');

@@ -67,8 +67,9 @@ export function createBackendOnline(services: BackendOnlineServices) {
     },
 
     /**
-     * Records whether the backend responded to a request. A refusal is a response too. Requests that the subscribers
-     * sent don't cause the next call: if one route always responds and another never does, the calls would never end.
+     * Records whether the backend responded to a request, even with a refusal. The first response after an unanswered
+     * request calls the subscribers. Requests that they send don't count: if one route always responds and another
+     * never does, the calls would never end.
      */
     noteRequest(wasAnswered: boolean): void {
       const isOfRound = clock.now() - emittedAt < ROUND_MS;

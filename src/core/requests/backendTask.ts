@@ -16,7 +16,7 @@ export interface BackendTaskServices {
 interface BackendWork {
   /** Names the task in console warnings. */
   name: string;
-  /** Syncs the device with the backend. Reads the current state when it starts, since a task may run again. */
+  /** Syncs the device with the backend. Called for each run, so it must read the current state when it starts. */
   work(): Promise<void>;
   onEnd?(hasSucceeded: boolean): void;
   /** For a task that uploads local changes, so that they can be sent before the user leaves. */

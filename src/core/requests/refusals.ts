@@ -2,7 +2,7 @@ import type { Clock } from '#/core/clock';
 import { REFUSED_WAIT_MS } from './retryDelays';
 
 /**
- * Remembers what the backend refused, since it would mostly refuse it again. The first retry may follow at once,
+ * Remembers what the backend refused, since a retry would mostly be refused too. The first retry may follow at once,
  * further ones after growing delays. A new `version` of the same key starts over.
  */
 export function createRefusals(clock: Clock) {

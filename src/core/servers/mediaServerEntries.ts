@@ -54,8 +54,8 @@ export function sanitizeMediaServerEntries(value: unknown): MediaServerEntry[] {
 }
 
 /**
- * Merges the local changes since `known` into the account's list. Keeps what other devices have linked or unlinked
- * meanwhile.
+ * Applies this device's changes since the last sync, from `known` to `own`, to the account's list. Keeps what other
+ * devices have linked or unlinked meanwhile.
  */
 export function joinMediaServers(
   known: readonly MediaServerEntry[],

@@ -36,7 +36,7 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
     return Array.isArray(index) ? index.filter((key): key is string => typeof key === 'string') : [];
   };
   const writeIndex = (keys: readonly string[]) => store.setJSON(SECRET_INDEX_KEY, [...new Set(keys)]);
-  /** Makes running reads return null too. */
+  /** Caches null instead of deleting the entry, so that reads in progress also return null. */
   const forget = (keys: readonly string[]) => {
     for (const key of keys) cache.set(key, null);
   };
@@ -58,7 +58,7 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
       return cache.get(key) ?? null;
     },
 
-    /** Throws if the credentials can't be stored. An earlier rejection is forgotten even then. */
+    /** Throws if the credentials can't be stored. Even then, `wasRejected` returns false from now on. */
     async set(profileId: string | null | undefined, entryId: string, secret: MediaServerSecret): Promise<void> {
       const key = secretKey(profileId, entryId);
       store.removeItem(REJECTED_PREFIX + key);
@@ -98,7 +98,7 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
       writeIndex(readIndex().filter((key) => !keys.includes(key)));
     },
 
-    /** Emits when all credentials are deleted, so that clients and addresses are dropped too. */
+    /** Emits when all credentials are deleted. Signed-in clients and cached addresses must then be dropped too. */
     onWiped: wiped.add,
   };
 }

@@ -58,15 +58,15 @@ interface AuthStoreServices extends BackendTaskServices {
 type Ending = Partial<Pick<AuthState, 'wasSessionEnded' | 'wasAccountDeleted'>>;
 type CreatedAccount = Pick<Registration, 'email' | 'username'> & { password?: string; isByGuest?: boolean };
 
-/** This key isn't deleted with the user's data, so that a later sign-up can reuse the address and username. */
+/** Kept at sign-out, so that a new sign-up can delete this unconfirmed account and reuse its address or username. */
 const CREATED_ACCOUNT_KEY = 'madeAccount';
 
 const isSameName = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
 
 /**
  * Tracks who uses the app. When the user changes, the former user's data is deleted, with two exceptions:
- * - A guest's data stays until the first profile of their new account has adopted it, since the account is useless if
- *   its email address was mistyped.
+ * - A guest's data stays after a sign-up until the new account's first profile has adopted it, since a mistyped email
+ *   address would make that account useless.
  * - Unsent changes of a session that was ended elsewhere wait for that user's next sign-in.
  *
  * The stored user shows at once, while the session is being restored. Only a refusal by the backend signs the user
@@ -191,8 +191,8 @@ export function createAuthStore(services: AuthStoreServices) {
   async function signOut<Result>(operation: () => Promise<Result>, ending: Ending = {}): Promise<Result> {
     const { wasSessionEnded } = ending;
     const { user } = store.getState();
-    // Kid limits stay until the same user signs in again. They aren't kept for a deleted account, which nobody can sign
-    // in to.
+    // A kid's limits outlast a session that was ended elsewhere, until the next sign-in. If the account was deleted,
+    // they end at once, since nobody can sign in to it again.
     const isKidLimited = wasSessionEnded && !auth.isAccountGone();
     const result = await changeAccount(operation);
     if (isKidLimited && user) keepKidLimits(storage, user.id);
@@ -231,7 +231,7 @@ export function createAuthStore(services: AuthStoreServices) {
   function setConfirmed(requestGeneration: number): void {
     const { user } = store.getState();
     if (!user || requestGeneration !== generation) return;
-    // Ignores the responses of running requests, which may still call the address unconfirmed.
+    // Ignores the responses of running requests, which may still report the address as unconfirmed.
     generation += 1;
     setUser({ ...user, emailVerified: true });
   }

@@ -1,7 +1,7 @@
 import type { KeyValueStorage } from '#/core/storage';
 import { ACTIVE_IS_KID_KEY, HAS_NO_PIN_KEY } from './userScopedKeys';
 
-/** The user whose session was ended elsewhere while a kid's profile was active. */
+/** Storage key of the user whose session was ended elsewhere while a kid's profile was active. */
 const ENDED_KID_SESSION_KEY = 'endedKidSessionOf';
 
 /**

@@ -40,8 +40,8 @@ async function move(device: KeyValueStore, secrets: SecureStore, from: string, t
 }
 
 /**
- * Earlier versions stored the latest user's keys without a prefix, whatever the backend. Now only the keys of Kinzo's
- * own backend have none.
+ * Migrates the storage of earlier versions, where the latest user's keys had no prefix, whatever the backend. Now only
+ * the keys of Kinzo's own backend have none.
  */
 async function separateBackends(device: KeyValueStore, secrets: SecureStore, baseURL: string, prefix: string) {
   const addressKeys = () => device.keys().filter((key) => key.endsWith(ADDRESS_KEY));
@@ -67,7 +67,7 @@ export async function prepareBackendStorage(
   await separateBackends(device, secrets, baseURL, prefix);
   if (!prefix || keysAt(device, prefix).length > 0) return;
   if (keysAt(device, GUEST_PREFIX).length > 0) return move(device, secrets, GUEST_PREFIX, prefix);
-  // For a backend that is new to this browser, copies a guest's data.
+  // The storage of a backend that is new to this browser starts with a copy of the guest's data.
   const [own, here] = [open(device, ''), open(device, prefix)];
   copyReportingOff(own, here);
   if (!createGuestSession(own).isGuest()) return;

@@ -15,7 +15,7 @@ export interface AuthTokens {
 }
 
 export const REFRESH_TOKEN_KEY = 'kinzo.refreshToken';
-/** Keys of versions before the secure store. */
+/** Keys of the tokens in earlier versions, which didn't use the secure store. */
 const LEGACY_KEYS = ['accessToken', 'refreshToken'] as const;
 const REFRESH_TIMEOUT_MS = 30_000;
 const ACCOUNT_GONE = 'api.errors.userNotFound';

@@ -6,7 +6,7 @@ import { GUEST_PROFILE_ID } from './guestProfile';
 
 export const ACTIVE_IS_KID_KEY = 'activeProfileIsKid';
 export const HAS_NO_PIN_KEY = 'hasNoParentalPin';
-/** The user whose unsent changes wait for the next sign-in. */
+/** Storage key of the user whose unsent changes wait for the next sign-in. */
 const WAITING_FOR_KEY = 'unsentChangesOf';
 
 /** Keys of the signed-in user's data. All others stay on the device, such as caches and the language. */
@@ -100,8 +100,8 @@ interface Owner {
 }
 
 /**
- * For a user whose session was ended elsewhere. Returns whether there are unsent changes; if so, all the user's data
- * must stay.
+ * Keeps the unsent changes of a user whose session was ended elsewhere. Returns whether there are any. If so, the
+ * caller mustn't delete the user's data.
  */
 export function keepUnsentChanges(storage: KeyValueStorage, { id, email }: Owner): boolean {
   if (!storage.getAllKeys().some(startsWithAny(UNSENT))) return false;
@@ -125,7 +125,7 @@ export function hasUnsentOfOthers(storage: KeyValueStorage, email?: string): boo
   return owner !== null && (!email || (owner.email ?? email).toLowerCase() !== email.toLowerCase());
 }
 
-/** Call this when `userId` signs in. Returns whether the waiting changes are theirs. If so, they wait no longer. */
+/** Call this when `userId` signs in. Returns whether the unsent changes of an ended session are theirs. */
 export function claimUnsentChanges(storage: KeyValueStorage, userId: string): boolean {
   const isTheirs = ownerOfUnsent(storage)?.id === userId;
   if (isTheirs) storage.removeItem(WAITING_FOR_KEY);

@@ -17,7 +17,7 @@ function migrateEngine(settings: ProfileSettings, isMigrated: boolean): ProfileS
   return isMigrated || settings.videoPlayerEngine !== 'exo' ? settings : { ...settings, videoPlayerEngine: 'auto' };
 }
 
-/** A profile without stored settings starts with those stored without a profile. */
+/** A profile without settings of its own starts with those that apply while no profile is active. */
 export function loadSettingsForProfile(profileId: string | null, store: KeyValueStorage = storage): ProfileSettings {
   const own = store.getJSON<StoredSettings>(settingsKey(profileId));
   const shared = own ?? store.getJSON<StoredSettings>(settingsKey(null));
@@ -33,8 +33,8 @@ export function loadSettingsForProfile(profileId: string | null, store: KeyValue
 
 /**
  * For a guest who has created an account: their choices become those of the first profile. Unchanged defaults aren't
- * sent, since the account may have other choices from another device. Media servers are left out, like their
- * credentials.
+ * sent, since the account may have other choices from another device. Media servers are left out, since their
+ * credentials aren't adopted either.
  */
 export function adoptGuestSettings(storage: KeyValueStorage): void {
   const chosen = storage.getJSON<StoredSettings>(settingsKey(GUEST_PROFILE_ID));

@@ -131,8 +131,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     if (sent.mediaServers) storage.setJSON(accountServersKey(id), sent.mediaServers);
     const changedSince = changedNames({ ...settingsOf(id) }, { ...sent });
     unsent.keep(id, (name) => changedSince.includes(name));
-    // Updates received during the push didn't change the settings that were being sent. Their values may be newer, so
-    // the settings are read again.
+    // Reads the settings again if an update arrived during the push, since its values may be newer than those sent.
     if (received !== receivedCount) await syncProfile(id);
   }
 

@@ -44,7 +44,7 @@ export function releaseDay(released: unknown): { day: string; timeMs: number | n
   return timeMs === undefined ? null : { day: localDayKey(new Date(timeMs)), timeMs };
 }
 
-/** The local day of a release at the time `at`, even if `releaseDay` doesn't know the format of `released`. */
+/** The local day of a release. If `releaseDay` doesn't know the format of `released`, uses the parsed time `at`. */
 export const dayOfRelease = (released: unknown, at: number): string =>
   releaseDay(released)?.day ?? localDayKey(new Date(at));
 

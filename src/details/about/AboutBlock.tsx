@@ -170,7 +170,7 @@ const themedStyles = themed((colors) => ({
   },
   tileValue: { color: colors.text, fontSize: 15, lineHeight: 22, fontWeight: '700' },
   tileDetail: { color: colors.textSecondary, fontSize: 11 },
-  // These logos are dark, made for a light page.
+  // Inverted, since these logos are dark, made for a light page.
   logo: { width: 96, height: 22, opacity: 0.9, filter: 'grayscale(1) invert(1)' },
   row: { flexDirection: 'row' },
   label: { color: colors.textSecondary, fontSize: 13, lineHeight: 20 },

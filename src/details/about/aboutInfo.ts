@@ -80,7 +80,7 @@ export function aboutTiles(
   const status = seriesStatus(extra, today);
   const last = extra.running ? null : aboutDate(extra.lastAired);
   return [
-    // The detail is the year of the end, which the last air date already contains.
+    // Leaves out "Ended in 2020" if the "Last aired" tile already shows the year.
     ...tile('status', t('Status'), status?.label, { detail: last ? null : (status?.detail ?? null) }),
     ...tile('first', t('First aired'), first),
     ...tile('last', t('Last aired'), last),

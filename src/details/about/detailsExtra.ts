@@ -1,7 +1,7 @@
 import { asRecord, isRecord, numberOrNull, recordsIn, textOrNull, textsIn } from '#/core/values/records';
 
 export interface Trailer {
-  /** Id on the video site. */
+  /** YouTube video id. */
   key: string;
   name: string;
 }
@@ -89,7 +89,7 @@ export function detailsExtraOutcome(status: number | null, body: unknown): Detai
   };
 }
 
-/** Kids see no trailers, since a trailer opens the video site. */
+/** Kids see no trailers, since a trailer may open YouTube. */
 export function visibleTrailers(
   trailers: readonly Trailer[],
   isKid: boolean,

@@ -99,9 +99,9 @@ export function ratingTooltip(season: number, rated: EpisodeRating, today: strin
 const titleKey = (text: string | undefined) => text?.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '');
 
 /**
- * Returns the add-on's episode for a rated one, since the two sources may number episodes differently. An episode with
- * the same number matches if the air dates are at most a week apart. Otherwise, returns the episode within that week
- * with the same name, or else the nearest.
+ * Finds a rated episode among the add-on's `videos`, which may be numbered differently. The video with the same number
+ * matches if the air dates are at most a week apart. Otherwise, of the videos within a week of `airDate`, returns the
+ * one with the same name, or else the one with the nearest date.
  */
 export function ratedEpisodeTarget(
   season: number,

@@ -107,7 +107,7 @@ function rowInfo(
 
 interface EpisodePageProps extends Pick<EpisodeListRowProps, 'onPress' | 'onLongPress'> {
   title: ShownTitle;
-  /** Index in the current season, like `lastStarted` and `focusedIndex`. */
+  /** Index of the page's first episode in the current season. `lastStarted` and `focusedIndex` are such indexes too. */
   start: number;
   lastStarted: number;
   focusedIndex: number;
@@ -132,7 +132,7 @@ function EpisodePage({
   const listed = episodes.seasons.get(season) ?? [];
   return listed.slice(start, start + EPISODE_PAGE_SIZE).map((episode, place) => {
     const { state, ...seen } = progress.viewStateOf(episode);
-    // An episode that can't be marked as watched would stay blurred forever.
+    // Episodes that can't be marked as watched aren't blurred, since they would stay blurred forever.
     const canBeWatched = episode.key !== undefined || isMapping;
     return (
       <View key={episode.episode} ref={start + place === focusedIndex ? focusedRow : undefined}>

@@ -107,7 +107,7 @@ export function startEpisodeOf(season: readonly TitleEpisode[], progress: Episod
   return out.find((episode) => progress.percentOf(episode) < NEARLY_WATCHED_PERCENT) ?? out[0];
 }
 
-/** Returns `asked` if the title has that season, else the first regular season, if any. */
+/** Returns `asked` if the title has that season, else the first regular season, or else the first one listed. */
 export function openingSeason({ seasons }: TitleEpisodes, asked: number | undefined): number {
   if (asked !== undefined && (seasons.has(asked) || seasons.size === 0)) return asked;
   const listed = [...seasons.keys()];

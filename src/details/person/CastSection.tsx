@@ -31,7 +31,7 @@ export function CastSection({ cast, names, style }: CastSectionProps) {
         <CardStrip
           title={title}
           items={cast}
-          // An actor can play two roles.
+          // An actor with two roles is listed twice, with the same id.
           keyOf={({ id }, place) => `${id}:${place}`}
           cardWidth={CAST_CHIP_WIDTH}
           height={CAST_CHIP_HEIGHT}

@@ -169,7 +169,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
     }
   }
 
-  /** Always loads everything, since the rest has probably failed together with the meta. */
+  /** Also used to retry: if the metadata failed to load, the other requests have probably failed too. */
   function load(): void {
     void loadMetadata();
     void loadEnrichment();

@@ -32,7 +32,7 @@ export function useShownTitle(
   const progress = episodeProgress(history, useWatchedIndexSet(), isMarkedWatched);
   const episodes = titleEpisodes(meta.videos, { catalogId: id, titleImdbId: trackingId, serverMap });
   useLibraryTitleCorrection(id, meta.name, state);
-  // Keeps the film's year for the library, since the history doesn't have it.
+  // Caches the film's year for its library card, since a card made from the history has no year.
   useEffect(() => {
     if (type === 'movie' && trackingId) keepTitleMeta(trackingId, meta);
   }, [type, trackingId, meta]);
@@ -49,7 +49,7 @@ export function useShownTitle(
   const historyTitle = historyTitleFor(id, meta.name, showName);
   const pickSeason = (picked: number) => {
     setSeeksEntry(false);
-    // The ratings may include a season that the add-on doesn't list.
+    // Ignores a season that is in the ratings, but not in the add-on's list.
     if (episodes.seasons.has(picked)) setSeason(picked);
   };
   return {

@@ -30,7 +30,7 @@ export default function Gallery({ query }: { query: URLSearchParams }) {
   const Topic = topics.get(topicName);
   const palette = looks[look];
 
-  // Brand images, snow and candy canes depend on the season, not on the palette.
+  // Switches the season too, since brand images, snow and candy canes don't depend on the palette.
   useEffect(() => setWinterRender(look === 'winter' || topicName === 'winter', false), [look, topicName]);
 
   return (

@@ -50,7 +50,7 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
 
   const apply = () => {
     const next = read(props);
-    // Events from here on belong to another film.
+    // Clears the event log when the film changes.
     if (JSON.stringify(next?.source) !== JSON.stringify(applied?.source)) setLines([]);
     if (next?.engine) setEngine(next.engine);
     setApplied(next);

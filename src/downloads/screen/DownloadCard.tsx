@@ -20,7 +20,7 @@ export function DownloadCard({ group }: { group: DownloadGroup }) {
   const { imdbId, title, type, poster, posterPath, items, seasons } = group;
   const online = getPosterSources({ poster, imdbId });
   const picture = posterPath ? { uri: posterPath, fallbackUri: online.uri } : online;
-  // On a phone, episode names need the full width of the card.
+  // On a phone, episodes are listed below the poster, since their names need the full width of the card.
   const isBesidePoster = isTablet || type !== 'series';
   const blocks = seasons.map((block) => <Season key={block.items[0]?.key} group={group} block={block} />);
 

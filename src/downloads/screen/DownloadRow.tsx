@@ -150,7 +150,7 @@ const themedStyles = themed((colors) => ({
     borderRadius: radius.full,
     backgroundColor: colors.popupButton,
   },
-  // Progress is reported once a second, so the bar moves without stopping.
+  // The transition lasts until the next progress report, so that the bar moves without stopping.
   fill: { flex: 1, ...transition(1000, { transform: motion.linear }) },
   buttons: { flexDirection: 'row', gap: spacing.sm },
   retrying: { position: 'absolute', pointerEvents: 'none' },

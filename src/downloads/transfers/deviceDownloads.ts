@@ -59,7 +59,7 @@ export const downloadManager = createDownloadManager({
   watchNetwork,
   posterUrl: getPosterUrl,
   getMetadata: catalogService.getMetadata,
-  // Downloads work without the permission.
+  // Ignores errors, since downloads work without the permission.
   requestNotificationPermission: () => void requestNotifications().catch(() => {}),
   report: (stage, failure) => reportOperationFailure('other', stage, failure),
 });

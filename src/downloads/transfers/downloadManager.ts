@@ -161,7 +161,7 @@ export function createDownloadManager(services: ManagerServices) {
       queryStreams,
       start: (failed, source) =>
         inTurn(async () => {
-          // Deleted during the query.
+          // The download was deleted during the query.
           if (!records.get(profileId, key)) return 'unavailable';
           return start({
             ...downloadInfo(failed),

@@ -25,7 +25,7 @@ export interface SpeedSample {
 }
 
 export function nextSpeedSample(last: SpeedSample | undefined, bytes: number, at: number): SpeedSample {
-  // With fewer bytes than before, the transfer has restarted.
+  // Keeps the last speed if the transfer has restarted, and so has fewer bytes than before.
   if (!last || at - last.at < MIN_SAMPLE_MS || bytes < last.bytes) return { bytes, at, speed: last?.speed ?? 0 };
   const measured = ((bytes - last.bytes) / (at - last.at)) * 1000;
   return { bytes, at, speed: last.speed > 0 ? 0.6 * last.speed + 0.4 * measured : measured };

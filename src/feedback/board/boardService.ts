@@ -41,7 +41,7 @@ function createBoardService(api: Pick<ApiClient, 'get' | 'post' | 'delete'>, dev
         () => null,
       ),
 
-    /** Requested once per session, and again only if there was no response. */
+    /** Asks the backend once per session, and again only if there was no response. */
     boardAvailable(): Promise<boolean> {
       probe ??= api.get(boardPath(''), { timeout: 8000 }).then(
         ({ data }) => parseBoardItems(data) !== null,

@@ -53,7 +53,7 @@ export function createPackageInstall({ native, open, clock, report, updateHost }
     }
   }
 
-  /** A package needs a matching digest or the app's own signer. A mismatch of either rejects it. */
+  /** Checks the package's digest and its signer. One of the two may be unknown, but neither may be wrong. */
   async function verify(path: string, address: string, expectedSha256: string | null | undefined): Promise<void> {
     const digest = expectedSha256 ? await native.ApkInstaller?.sha256?.(path) : undefined;
     if (digest !== undefined && digest.toLowerCase() !== expectedSha256?.toLowerCase()) {

@@ -97,7 +97,7 @@ export function createUpdateService({ http, device, installPackage, downloadPage
 
     hasDownloadPage: page !== undefined,
     openDownloadPage(): void {
-      // The browser itself reports a blocked window.
+      // Errors are ignored, since the browser itself reports a blocked window.
       if (page) openLink(page).catch(() => {});
     },
   };

@@ -52,12 +52,12 @@ test('episodes that the series no longer has are not the farthest', () => {
   expect(listOf([left(6, 1), second(left(2, 9)), second(seen(1, 10))])).toEqual(['tt7 1x6']);
   expect(listOf([seen(5, 1), second(seen(3, 9))])).toEqual([`tt7 next 1x6 ${ago(1)}`]);
   expect(listOf([second(seen(1, 1)), seen(5, 9)])).toEqual([`tt7 next 1x6 ${ago(1)}`]);
-  // An unlisted episode may also be new, or numbered by another catalogue. Then its position stays in the list.
+  // An unlisted episode still counts if it may be new, or numbered by another catalogue.
   expect(listOf([second(left(1, 1)), seen(7, 9)])).toEqual(['tt7 2x1']);
   expect(listOf([left(5, 1), second(left(1, 3)), seen(7, 9)])).toEqual(['tt7 2x1']);
   expect(listOf([seen(8, 1), left(7, 9)])).toEqual([]);
   expect(listOf([second(left(1, 1)), second(seen(2, 5))])).toEqual([]);
-  // Playing an earlier episode does not replace the position in the newest.
+  // Playing an earlier episode does not replace the newest one.
   expect(listOf([left(5, 1), left(8, 3)])).toEqual(['tt7 1x8']);
 });
 
@@ -86,7 +86,7 @@ test.each([
 });
 
 test('a title with rows as a film and as an episode is listed once, as the episode', () => {
-  // An anime film may share its IMDb id with the series.
+  // Such rows exist if an anime film shares its IMDb id with the series.
   const list = buildContinueWatchingList([row('tt7', 1), left(6, 5)], {}, [], []);
   expect(list).toEqual([{ ...left(6, 5), sortAt: ago(5) }]);
 });

@@ -11,15 +11,15 @@ interface EpisodeRelease {
   season: number;
   episode: number;
   releaseDate: Date;
-  /** The release day as midnight UTC, in epoch milliseconds. The calendar shows the same day. */
+  /** The local release day, as midnight UTC in epoch milliseconds. */
   day: number;
 }
 
 /** New and upcoming episodes of a series. */
 export interface EpisodeAvailabilitySummary {
-  /** Unwatched episodes that were released since the series was last watched, or else saved. */
+  /** Unwatched episodes released since the series was last watched or, if it never was, saved to the library. */
   newEpisodeCount: number;
-  /** Whether the last new episode was released within 30 days. */
+  /** Whether the last of the new episodes was released in the past 30 days. */
   isRecent: boolean;
   /** The first released episode after the last one watched. */
   nextEpisode?: EpisodeRelease | undefined;
@@ -87,7 +87,7 @@ function placed(videos: readonly AddonVideo[]): Placed[] {
   return list;
 }
 
-/** The time from which episodes count as new: when the series was last watched, or else saved. */
+/** The time from which episodes count as new: when the series was last watched or, if it never was, saved. */
 function anchorFor(imdbId: string, history: readonly HistoryItem[], libraryAddedAt?: string): Date | null {
   const times = history.filter((row) => row.imdbId === imdbId).map(({ watchedAt }) => parseTime(watchedAt) ?? 0);
   const watchedAt = Math.max(0, ...times);
@@ -107,10 +107,10 @@ function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
 
 /**
  * Keys of history rows whose episodes were renumbered, for example because the catalogue merged two seasons. These are
- * the rows whose episode is missing in `videos`, if it was watched or a listed episode was played later.
+ * the rows that `videos` lacks, if they are watched or the farthest listed episode was played later.
  *
- * The number right after the last listed episode is left out, since that episode may be too new to be listed. If no
- * listed episode was started, returns no keys, since the history then has the numbers of another catalogue.
+ * There are two exceptions. The episode right after the last listed one may only be too new to be listed. And if no
+ * listed episode was started, the history has the numbers of another catalogue.
  */
 function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[]): ReadonlySet<string> {
   const positions = positionsIn(videos);

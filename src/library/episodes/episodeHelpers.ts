@@ -88,7 +88,7 @@ export const isLastSpecial = (videos: readonly AddonVideo[], index: number): boo
 
 /**
  * The next episode to store in a history row, from `videos` in playing order: null if there is none yet, undefined if
- * it is unknown. An anime may continue in another entry of its catalogue.
+ * it is unknown, such as after the last episode of an anime, which may continue in another catalogue entry.
  */
 export function nextEpisodeKeyForHistory(
   videos: readonly AddonVideo[],

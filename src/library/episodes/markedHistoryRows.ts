@@ -31,7 +31,7 @@ type Position = Pick<MarkedEpisode, 'season' | 'episode'>;
 
 export const bySeasonAndEpisode = (a: Position, b: Position): number => a.season - b.season || a.episode - b.episode;
 
-/** The row's progress, without the fields of the source, the backend and the whole series. */
+/** Copies the row's progress, without the fields about the source, the backend and the whole series. */
 export function placeOf(row: HistoryItem): HistoryItem {
   const { imdbId, season, episode, currentTime, duration, watchedAt, episodeTitle, animeRef } = row;
   const { nextEp, nextSeas, isSeriesFinale, subtitleId, subtitleOffset, audioTrackId } = row;

@@ -59,7 +59,7 @@ async function loadLists(ids: readonly string[], isWanted: () => boolean, onMore
 type Dates = Readonly<Record<string, string>>;
 type Summaries = Readonly<Record<string, EpisodeAvailabilitySummary>>;
 
-/** Reads the history once for all series, since it changes every few seconds during playback. */
+/** Goes through the history once, not once for each series, since every save during playback runs this again. */
 function summariesOf(lists: EpisodeLists, history: readonly HistoryItem[], libraryAddedAt: Dates): Summaries {
   const rows = new Map([...lists.keys()].map((id) => [id, [] as HistoryItem[]]));
   for (const row of history) rows.get(row.imdbId)?.push(row);
@@ -78,7 +78,7 @@ export function useEpisodeSignals(history: readonly HistoryItem[], saved?: Saved
   const [lists, setLists] = useState(() => heldLists(idsIn(followed)));
   const addons = useAddons(({ activeAddons }) => activeAddons);
   const [looks, lookAgain] = useReducer((last: number) => last + 1, 0);
-  // When the user returns, further episodes may have been released, and the lists may be outdated.
+  // When the user returns, checks again which episodes have been released, and reloads outdated lists.
   useEffect(
     () =>
       watchReturns(() => {

@@ -27,7 +27,7 @@ export function parseDismissal(value: unknown): CwDismissal | null {
 const keyOf = ({ imdbId, isRemoval }: CwDismissal) => `${imdbId} ${isRemoval ?? ''}`;
 const timeOfDismissal = ({ dismissedAt }: CwDismissal) => parseTime(dismissedAt) ?? 0;
 
-/** Keeps the newest dismissal of each title and kind. */
+/** Keeps the newest dismissal of each title, separately for removals from the library (`isRemoval`). */
 export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismissals {
   const earlier = list.find((other) => keyOf(other) === keyOf(dismissal));
   if (earlier && timeOfDismissal(earlier) >= timeOfDismissal(dismissal)) return list;
@@ -35,8 +35,8 @@ export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismi
 }
 
 /**
- * Deletes the dismissal that was added with `waited`, a queued deletion that was cancelled before it was sent. If the
- * backend has an earlier dismissal of the title, the next sync restores it.
+ * Undoes the dismissal of a title whose queued deletion, `waited`, was cancelled before it was sent. If the backend has
+ * an earlier dismissal of the title, the next sync restores it.
  */
 export const cancelDismissal = (
   list: Dismissals,
@@ -65,9 +65,7 @@ export function isDismissalInForce(
   return !isSavedSince || removeUnfinishedRowsOf(history, imdbId) === history;
 }
 
-/**
- * Whether the row's title was dismissed after the row was saved. Such progress isn't restored when a mark is removed.
- */
+/** Whether the title was dismissed after the row was saved. If so, removing a mark doesn't restore the row. */
 export const isDismissedSince = (list: Dismissals, { imdbId, watchedAt }: HistoryItem): boolean =>
   list.some(
     (other) => other.imdbId === imdbId && !other.isRemoval && timeOfDismissal(other) >= (parseTime(watchedAt) ?? 0),

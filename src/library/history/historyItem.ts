@@ -48,7 +48,7 @@ export interface HistoryItem {
   fileIdx?: number | undefined;
   streamTitle?: string | undefined;
 
-  /** Set only by the backend: its position and duration, the last change, and the tracker that the row comes from. */
+  /** Set only by the backend: position, duration, time of the last change, and the tracker that the row comes from. */
   progressSeconds?: number | undefined;
   durationSeconds?: number | undefined;
   updatedAt?: string | undefined;

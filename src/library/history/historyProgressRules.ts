@@ -7,7 +7,7 @@ export const MIN_HISTORY_DURATION_SECONDS = 60;
 /** From this progress on, a title counts as finished, and its position is no longer saved. */
 export const WATCHED_PROGRESS_PERCENT = 95;
 export const STARTED_RATIO = 0.02;
-/** A source that is shorter than this part of the title's length only shows a placeholder. */
+/** A video that is shorter than this part of the title's length counts as a placeholder clip, not as the title. */
 const PLACEHOLDER_RATIO = 0.2;
 const PLACEHOLDER_MIN_REFERENCE_SECONDS = 600;
 
@@ -72,7 +72,7 @@ export function applyLocalRewatchSave(previous: HistoryItem | undefined, next: H
   if (!isWatchedRow(previous) || !previous || isWatchedRow(next)) return next;
   const { progress, progressSeconds, durationSeconds } = previous;
   const before = parseNumber(previous.duration) ?? 0;
-  // The old `progressSeconds` don't fit the longer duration.
+  // Leaves out the old `progressSeconds`, which don't fit the longer duration.
   if ((parseNumber(next.duration) ?? 0) > before) return { ...next, progress: 100 };
   return {
     ...next,

@@ -21,7 +21,7 @@ export interface LibraryItem {
   /** ISO, like all times here: when the row was first created, on any device. */
   addedAt: string;
   updatedAt?: string | undefined;
-  /** False for a title that is stored only for its other marks. */
+  /** False for a title that is stored only for other fields, such as `isFavorite` or `notes`. */
   isInLibrary?: boolean | undefined;
   savedAt?: string | null | undefined;
   watchlist?: boolean | undefined;

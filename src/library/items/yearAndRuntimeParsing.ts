@@ -6,7 +6,7 @@ export function parseYear(value: unknown): number | undefined {
   return typeof year === 'number' && Number.isInteger(year) ? within(year, 1900, 2100) : undefined;
 }
 
-/** Many add-ons send only `releaseInfo`, the years in which a series ran. */
+/** Falls back to `releaseInfo`, the years in which a series ran, since many add-ons send only that. */
 export const titleYear = (meta: { year?: unknown; releaseInfo?: unknown } | null | undefined): number | undefined =>
   parseYear(meta?.year) ?? parseYear(meta?.releaseInfo);
 

@@ -5,7 +5,7 @@ import type { HistoryDelete } from './pendingHistoryDeletes';
 
 /** The longest time between two marks that count as made together. */
 const MAX_GAP_MS = 1000;
-/** A larger request might time out. */
+/** The most entries in one request, since a larger one might time out. */
 const MAX_RUN_LENGTH = 200;
 
 /** Splits the list wherever an entry does not belong to the one before it. */

@@ -71,10 +71,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   const libraryDeletes = createQueue(storage, 'pending_library_deletes_', parseLibraryDeletes);
   /** Titles with edits that the backend has not accepted yet. */
   const edits = createQueue(storage, 'pending_library_dirty_', parseEdits);
-  /**
-   * By record, the time of the backend's last response to a write. Changes that were requested before that time may not
-   * include the write.
-   */
+  /** By record, when the backend last responded to a write. Server changes requested earlier may lack the write. */
   const settledAt = new Map<string, number>();
   /** By row, the `watchedAt` of the last save that the backend responded to. */
   const settledSaves = new Map<string, string>();
@@ -227,7 +224,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
         isRefused: (record) => refused.size > 0 && keysCovering(record).some((key) => refused.has(key)),
         hasTitle: (imdbId) => !unknown.has(imdbId) && edited[imdbId] !== null && !(ALL_TITLES in edited),
         changedMarks: (imdbId) => edited[imdbId] ?? undefined,
-        // A queued deletion may cover the row's whole season or title.
+        // Also checks the row's season and title, since their deletion may be queued.
         hasRow: (rowKey) => !keysCovering(rowKey).some((key) => unknown.has(key)),
         isReplacing: (rowKey, watchedAt) =>
           rowKey in history.read(profileId) && settledSaves.get(prefix + rowKey) === watchedAt,

@@ -16,7 +16,7 @@ export interface HistoryDelete {
   episode?: number;
   /** Set for a film that was unmarked. Its row is then deleted even if it is finished. */
   isUnwatched?: true;
-  /** Deletes only the episode's mark. Progress that the backend has of it stays. */
+  /** Deletes only the episode's mark. The episode's progress on the backend stays. */
   isMark?: true;
   /** The deleted episodes, if the deletion is that of a whole series. */
   episodes?: readonly EpisodeId[];
@@ -103,8 +103,8 @@ export function keysCovering(rowKey: string): string[] {
 
 /**
  * Whether the row has to be sent again after the deletion `entry`. Some backends ignore when a deletion was made, and
- * also delete rows that were played later. Rows that came from the backend are only sent again if `entry` deletes a
- * mark: such a deletion is sent even if the backend has already accepted a later save.
+ * also delete rows that were played later. For rows that came from the backend, only the deletion of a mark counts,
+ * since it is sent even after the backend has accepted a later save.
  */
 export function isPlayedSince(row: HistoryItem, entry: HistoryDelete): boolean {
   const isCovered = keysCovering(historyItemKey(row)).includes(historyItemKey(entry));

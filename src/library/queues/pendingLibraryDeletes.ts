@@ -7,8 +7,8 @@ export interface LibraryDelete {
   /** ISO time of the removal. */
   at: string;
   /**
-   * The title with its cleared marks, queued by earlier versions. Has to be sent first, or the backend would keep the
-   * title for those marks.
+   * The title with its cleared marks, queued only by earlier versions. Sent before the removal, since the backend would
+   * otherwise keep the title for those marks.
    */
   unsent?: EditedTitle;
 }

@@ -33,7 +33,7 @@ import { ALL_TITLES } from './editClock';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 
-/** More marks at once would keep a media server busy for long. */
+/** The most episodes marked on media servers for one request, since more would keep a server busy for long. */
 const MAX_SERVER_MARKS = 40;
 
 type RowId = Pick<HistoryItem, 'imdbId' | 'season' | 'episode'>;
@@ -147,7 +147,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         before.history.filter((row) => rowKeys.has(historyItemKey(row))),
         before.watchedIndex.filter((key) => watchedKeys.has(key)),
       );
-      // The backend may have applied the marks before it failed, and this device may have skipped that change.
+      // Requests a snapshot. The backend may have applied the marks before it failed, and this device skips changes of
+      // rows with queued edits.
       snapshots.require(accountId);
       throw error;
     }
@@ -274,7 +275,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         await sync.clearHistory(accountId, isoTime(startedAt));
         clearHere();
       });
-      // Rows watched meanwhile may have been cut from the local history, and then exist only on the backend.
+      // Requests a snapshot. Rows that were watched during the request may exist only on the backend, since the local
+      // history holds a limited number of rows.
       snapshots.require(accountId);
     },
 

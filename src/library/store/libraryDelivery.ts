@@ -75,15 +75,15 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   /** Titles whose removal request is under way. */
   const removals = new Set<string>();
 
-  /** Schedules the title's edits, which stayed queued during its removal, since that could have undone them. */
+  /** Schedules the title's edits. They stayed queued during its deletion, which could have undone them. */
   function scheduleEditsOf(profileId: string, imdbId: string): void {
     if (queues.isEdited(profileId, imdbId)) retryLater();
   }
 
   /**
-   * Gives the title's row a later date than its removal. Some backends date a removal by its arrival, so edits from
-   * before that time would look older. The dates of the title's marks don't change. `removalTime` stores the new date,
-   * since the next edit has to be later even if the row is gone by then.
+   * Dates the title's row later than its removal. Some backends date a removal by its arrival, and drop edits that look
+   * older. The title's marks keep their dates. `removalTime` also stores the new date, so that the next edit is dated
+   * later even if the row is gone by then.
    */
   function dateAfterRemoval(profileId: string, imdbId: string): void {
     lists.change(profileId, ({ library }) => ({
@@ -148,8 +148,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   }
 
   /**
-   * While a row has a queued save, the backend's changes of that row are skipped. If the save is dropped, a snapshot
-   * has to fetch them.
+   * Drops queued saves, and then requests a snapshot, since the backend's changes of a row are skipped while the row
+   * has a queued save.
    */
   function dropSaves(profileId: string, isDropped: (row: HistoryItem) => boolean): void {
     if (queues.dropSaves(profileId, isDropped)) snapshots.require(profileId, { isAfterSending: true });
@@ -270,7 +270,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
             delivery.isAccepted = true;
           } catch (error) {
             const isIgnored = isHistoryNotAppliedError(error);
-            // The backend has a later save or will never accept this one.
+            // Drops the save if the backend has a later one or will never accept it.
             if (isIgnored || isSaveSettled(error)) queues.settleSaves(profileId, [queued]);
             else noteFailure(profileId, record, queued.watchedAt, error);
             if (isIgnored) snapshots.require(profileId);
@@ -281,7 +281,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       return delivery;
     },
 
-    /** Whether a pending deletion could still undo the title's edits, on a backend that ignores when it was made. */
+    /** Whether a pending deletion could undo the title's edits. Some backends ignore when a deletion was made. */
     mayBeUndone(profileId: string, row: LibraryItem): boolean {
       const { imdbId, isInLibrary, watched } = row;
       const isOfTitle = (entry: LibraryDelete | HistoryDelete) => entry.imdbId === imdbId;
@@ -307,7 +307,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       void deliverHistoryDeletes(profileId, [entry]);
     },
 
-    /** Runs `clear` after the saves that are under way, which would restore their rows. Later saves wait for it. */
+    /** Runs `clear` after the saves under way, which would restore cleared rows. Later saves wait for `clear`. */
     clearHistory: (profileId: string, clear: () => Promise<void>): Promise<void> =>
       inTurn(profileId, ALL_TITLES, clear),
 

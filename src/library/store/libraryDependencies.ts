@@ -8,7 +8,7 @@ import type { EditClock } from './editClock';
 import type { LibraryLists } from './libraryLists';
 import type { SnapshotNeed } from './snapshotNeed';
 
-/** Notified of edits, besides the backend. */
+/** Simkl, and listeners within the app. They are notified of edits, which the backend gets separately. */
 export interface EditListeners {
   simkl: {
     markWatched(body: { imdbId: string; type: SimklWrite['type']; watched: boolean }): Promise<unknown>;

@@ -27,15 +27,15 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
   }
 
   /**
-   * Changes the title's row. If there is none, adds one for `item`, which only stores the mark: the title isn't saved
-   * to the library. `mark` is absent if only the name changes.
+   * Changes the title's row. If there is none, adds `item` with `isInLibrary: false`, only to store the mark. `mark` is
+   * absent if only the name changes.
    */
   function editRow(
     imdbId: string,
     edit: Partial<LibraryItem>,
     mark?: LibraryMark,
     item?: LibraryItem,
-    // A title that loses its last mark may be deleted, so `removalTime` also stores the edit's time separately.
+    // A title's row may be deleted with its last mark, so `removalTime` also stores the edit's time outside the row.
     at = (mark && !edit[mark] ? dates.removalTime : dates.editTime)(imdbId, timesOf(imdbId)),
   ): void {
     const profileId = lists.loadedId();
@@ -121,7 +121,8 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       const removed = rowOf(imdbId);
       const at = dates.removalTime(imdbId, timesOf(imdbId));
       const accountId = accountProfileId();
-      // Cleared marks have to be sent before the removal, or the backend would keep the title for them.
+      // Keeps a row with unsent edits. A mark that was cleared has to be sent before the removal, or the backend would
+      // keep the title because of that mark.
       const isUnsent = accountId !== null && queues.isEdited(accountId, imdbId);
       lists.change(profileId, ({ library, cwDismissals }) => {
         const offWatchlist = library.map((row) =>

@@ -61,7 +61,7 @@ export function createLibraryPush(
     const profileId = accountProfileId();
     if (!profileId) return;
     try {
-      // Some backends replace whole titles, so local ones must be up to date. If a snapshot is needed, `pull` fetches
+      // Some backends replace whole titles, so outdated ones must not be sent. If a snapshot is needed, `pull` fetches
       // it first and then sends the edits.
       if (!snapshots.isNeeded(profileId) || snapshots.isMissed(profileId)) await pushLibrary(profileId);
     } catch (error) {

@@ -28,7 +28,10 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
   const { lists, queues, snapshots, monotonicClock } = dependencies;
   const { activeProfileId, pull, pullRevisions, emitAddonSync, emitSettingsSync, emitProfileSync } = services;
 
-  /** Applies the backend's changes. Skipped ones are fetched again, in a snapshot, once the queued writes are sent. */
+  /**
+   * Applies the backend's changes, except for records with edits that the backend didn't know. Once the queued edits
+   * are sent, a snapshot fetches the skipped changes.
+   */
   function apply(profileId: string, changes: ServerChanges, askedAt: number): void {
     // Drops queued marks of episodes that were played on another device since. Backends that date marks by their
     // arrival would replace that progress with the mark.

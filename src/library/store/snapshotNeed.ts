@@ -7,8 +7,8 @@ const deltaReadyKey = (profileId: string) => `kinzo.sync.deltaReady.${profileId}
 interface Need {
   since: number;
   /**
-   * Writes that the snapshot waits for. A snapshot doesn't change records with queued edits, so fetching it earlier
-   * would be useless.
+   * Delays the snapshot until the queued writes are sent, or until the refused ones are accepted. An earlier snapshot
+   * would be useless, since it doesn't change records with queued edits.
    */
   after?: 'sending' | 'refusals' | undefined;
 }
@@ -22,8 +22,8 @@ export function createSnapshotNeed(
   onNeed: () => void,
 ) {
   /**
-   * When each snapshot became necessary, and what it waits for. After a restart, only the missing flag in `storage`
-   * shows that a snapshot is needed.
+   * When each snapshot became necessary, and what it waits for. After a restart, a snapshot is needed if the profile's
+   * `deltaReadyKey` isn't set in `storage`.
    */
   const needs = new Map<string, Need>();
   /** Profiles whose last snapshot request failed. */
@@ -40,7 +40,7 @@ export function createSnapshotNeed(
     onNeed();
   }
 
-  /** For edits that the backend refuses. The snapshot follows once it accepts them, or at the app's next start. */
+  /** Requires a snapshot once the backend accepts the edits that it has refused, or at the app's next start. */
   function requireAfterRefusals(profileId: string): void {
     if (!isDeltaReady(profileId)) return;
     needs.set(profileId, { since: clock.now(), after: 'refusals' });

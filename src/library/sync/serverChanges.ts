@@ -17,7 +17,7 @@ export interface ServerChanges {
   rows: ReadonlyMap<string, HistoryItem | null>;
 }
 
-/** Which of this device's edits the backend knew when the request was sent. */
+/** Which of this device's edits the backend knew when its changes were requested. */
 export interface KnownRecords {
   /** Whether the backend refuses an edit of the record. Until it accepts the edit, the local record stays. */
   isRefused(record: string): boolean;
@@ -26,8 +26,8 @@ export interface KnownRecords {
   changedMarks(imdbId: string): ChangedMarks | undefined;
   hasRow(rowKey: string): boolean;
   /**
-   * Whether the change is only this device's own last save of the row, with the next save already queued. This is usual
-   * during playback, which saves every few seconds.
+   * Whether the received row is this device's own last save, and the next save is already queued. This is usual during
+   * playback, which saves every few seconds.
    */
   isReplacing(rowKey: string, watchedAt: string): boolean;
 }
@@ -90,7 +90,7 @@ const withOwnMark = (title: LibraryItem, own: LibraryItem): LibraryItem =>
 /** Some backends date a mark by its arrival, so its time may differ from the local one by this much. */
 const MARK_TIME_ERROR_MS = 300_000;
 
-/** Keeps the local `isMark`, which not all backends store, and a `placeBefore` that was never sent. */
+/** Keeps the local `isMark` and `placeBefore` (the progress before the mark) if the backend's row lacks them. */
 function withOwnPlace(row: HistoryItem, own: HistoryItem | undefined): HistoryItem {
   const apart = Math.abs((parseTime(row.watchedAt) ?? 0) - (parseTime(own?.watchedAt) ?? 0));
   const isMark = row.isMark ?? (isWatchedRow(row) && apart <= MARK_TIME_ERROR_MS);
@@ -102,12 +102,11 @@ const hasEdits = (title: LibraryItem, own: LibraryItem, marks: readonly LibraryM
   title.title === own.title && marks.every((mark) => (title[mark] ?? false) === (own[mark] ?? false));
 
 /**
- * Returns the profile's lists with the backend's changes. The backend's version replaces a record whatever its time,
- * unless the record has edits that the backend didn't know. Then the local version stays until the backend has those
- * edits.
+ * Returns the profile's lists with the backend's changes applied. A received record replaces the local one, even if it
+ * is older, unless the local one has edits that the backend didn't know.
  *
- * `hasSkippedEdited` is true if a change of such a record was skipped and has to be fetched again. `hasSkippedRefused`
- * is true if the backend refuses the skipped record's edits.
+ * `hasSkippedEdited`: changes were skipped because of such edits, and have to be fetched again. `hasSkippedRefused`:
+ * changes were skipped because the backend refuses the record's edits.
  */
 export function applyServerChanges(own: ProfileLists, { titles, rows }: ServerChanges, knownToServer: KnownRecords) {
   const library = new Map(byId(own.library));
@@ -129,11 +128,11 @@ export function applyServerChanges(own: ProfileLists, { titles, rows }: ServerCh
     if (!isSame && (!knownToServer.hasTitle(imdbId) || (changed && !title))) hasSkippedEdited = true;
     else if (title && before && changed && !hasEdits(title, before, marks)) {
       library.set(imdbId, withMarksChanged(before, marks, title, libraryRowTime));
-      // The backend may already have this edit and a later one, so the title has to be fetched again.
+      // The title has to be fetched again, since another device may have changed the same marks after this edit.
       hasSkippedEdited = true;
     } else if (title) {
-      // The backend may have dated the edits earlier. The row keeps the later date, since the next edit is dated after
-      // it.
+      // Keeps the later of two dates, the backend's and that of the local edits, since the next edit has to be dated
+      // after both.
       const changedAt = Object.values(changed ?? {})
         .sort()
         .at(-1);

@@ -13,7 +13,7 @@ import type { SyncEvent, SyncRevision, SyncSnapshot } from './syncRecords';
 /** Throws or rejects if the event was not applied. */
 type SyncHandler = (event: SyncEvent) => void | Promise<void>;
 
-/** Another device's request to be signed in to a media server, or a change of its status. */
+/** Another device's request to be signed in to a media server, or the new status of such a request. */
 export type HandoffNotice =
   { kind: 'request'; requestId: string } | { kind: 'update'; requestId: string; status: unknown };
 

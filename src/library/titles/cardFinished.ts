@@ -1,7 +1,7 @@
 import type { TitleLink } from '#/addons/addonTypes';
 import { isFullImdbId } from './fullImdbId';
 
-/** The title of a card. Catalogues put the IMDb id into different fields. */
+/** A card's film or series. Catalogues put the IMDb id into different fields. */
 export interface FinishableCard {
   id: string;
   type?: string | undefined;

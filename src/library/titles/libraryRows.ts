@@ -38,7 +38,7 @@ export interface LibraryFacts {
   ended: boolean | null;
   /** Epoch milliseconds. */
   lastWatchedAt?: number | null | undefined;
-  /** Only for films. */
+  /** Whether the film was watched. Unused for series. */
   finishedPlay?: boolean | undefined;
   /** Whether the user has dropped the series. */
   dropped?: boolean | undefined;

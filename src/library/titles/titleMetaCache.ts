@@ -43,8 +43,8 @@ interface TitleMetaServices {
 export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons, backendOnline }: TitleMetaServices) {
   let table: Map<string, TitleMeta> | undefined;
   /**
-   * Titles without a result. They are requested again when the add-ons have changed or, after a failed request, when
-   * `outage` has been replaced.
+   * Titles without a result. They are requested again after the add-ons change or, if the request failed, after a
+   * reconnect, which replaces `outage`.
    */
   const misses = new Map<string, { addons: object; outage?: object }>();
   let outage = {};

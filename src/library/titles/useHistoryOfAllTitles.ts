@@ -4,7 +4,7 @@ import { historyOfAllTitles } from '../history/historyLimit';
 import { withMarkedFilms } from '../history/markedFilms';
 import { useLibrary } from '../LibraryProvider';
 
-/** The history with the last row of every title, even if it was cut. For a title's progress and last-watched time. */
+/** The history, with each title's last row even if the size limit has cut it. For progress and last-watched times. */
 export function useHistoryOfAllTitles(): readonly HistoryItem[] {
   const history = useLibrary((state) => state.history);
   const watchedIndex = useLibrary((state) => state.watchedIndex);

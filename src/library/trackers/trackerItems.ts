@@ -12,7 +12,7 @@ export interface TrackerItem {
   title: string | null;
   year?: number | null;
   poster?: string | null;
-  /** The tracker's own name for the list. */
+  /** The tracker's own name for the list that contains the title. */
   status: string;
   /** The library row, if the backend sends one. Takes precedence over `status`; null if the title fits no row. */
   listRow?: string | null;
@@ -69,7 +69,7 @@ function rowOf(item: TrackerItem, statusRows: readonly TrackerStatusRow[]): stri
 
 const NO_IDS: ReadonlySet<string> = new Set();
 
-/** Turns a tracker's lists into library rows. Titles that fit none are in "Other", before the dropped ones. */
+/** Turns a tracker's lists into library rows. Titles that fit none are in "Other", above the row of dropped titles. */
 export function projectTrackerRows(
   items: readonly TrackerItem[],
   statusRows: readonly TrackerStatusRow[],

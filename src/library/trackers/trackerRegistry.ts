@@ -69,13 +69,14 @@ export interface TrackerDescriptor {
   routePrefix: string;
   logo: TrackerLogoName;
   /**
-   * "pin": the user enters a code on the tracker's site. "browser": the user approves Kinzo on a page that it opens.
+   * "pin": the user enters a code on the tracker's site. "browser": Kinzo opens a page of the tracker, where the user
+   * grants access.
    */
   connect: 'pin' | 'browser';
   pollAfterBrowserConnect: boolean;
   /** Whether to list the tracker before the backend has confirmed that it offers it. */
   listedBeforeStatus: boolean;
-  /** The first match counts. */
+  /** The library row for each of the tracker's lists. The first entry that fits a title is used. */
   statusRows: readonly TrackerStatusRow[];
   accountUrl: AddressFor;
   settingsCredit: Credit<AddressFor>;

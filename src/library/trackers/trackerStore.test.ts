@@ -109,7 +109,7 @@ test('a linked tracker syncs automatically at intervals, and shows its cached li
   world.online(false);
   world.comeBack();
   expect(await tracker.store.getState().syncNow()).toBeNull();
-  // The store may be told that the backend is online while the device still counts as offline.
+  // Nothing is sent if the backend is reported online while the device still counts as offline.
   world.reach();
   expect(await world.asked()).toBe('');
   world.online(true);

@@ -82,7 +82,7 @@ interface Request<Loaded, Result> {
 export function createTrackerStore(services: TrackerStoreServices) {
   const { descriptor, service, toItem, storage, clock } = services;
   const { id } = descriptor;
-  /** Replaced to ignore the responses of pending requests. */
+  /** Replaced when the profile changes or the tracker is paused or unlinked, to ignore pending responses. */
   let session: TrackerSession = { accountId: null, profileId: null, isReady: false };
   let isOnline = true;
   let wasOffline = false;
@@ -135,7 +135,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
       endImportPolling();
       endImportPolling = pollFirstImport(clock, loadStatus);
     }
-    // The first import has just ended, or syncing was resumed. Lists that were loaded before that are empty.
+    // Loads the lists again, since they were empty until the first import ended or syncing was resumed.
     if (before && !hasLists(before) && hasLists(status)) {
       void loadLibrary({ background: true });
       void loadPlaybacks();
@@ -160,7 +160,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
         take(library) {
           store.setState({ ...showLibrary(library), error: null });
           writeTrackerCache(storage, id, session.profileId, { library });
-          // The account may have been linked or unlinked on another device, or after its page was closed here.
+          // Updates the status if the account was linked or unlinked meanwhile, such as on another device.
           const { status } = store.getState();
           if (status && status.connected !== library.connected) void loadStatus();
           return library;

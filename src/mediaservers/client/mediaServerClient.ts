@@ -67,7 +67,7 @@ const pictureOf = ({ Type, VideoRangeType, ExtendedVideoSubType, DvProfile }: Fi
   DvProfile: numberOrNull(DvProfile),
 });
 
-/** Client for an Emby or Jellyfin server. Adds playback, and reports about it, to the session and library requests. */
+/** Client for an Emby or Jellyfin server. Adds playback and its progress reports to the requests of `ServerLibrary`. */
 export class MediaServerClient extends ServerLibrary {
   private readonly capabilities: () => Promise<DeviceCapabilities>;
 
@@ -105,7 +105,7 @@ export class MediaServerClient extends ServerLibrary {
       playSessionId: serverText(response.PlaySessionId) || null,
       sources: sources.map((source) => ({
         ...readMediaSource(source, itemId, this),
-        // Even if a conversion is requested, some servers also offer the unconverted file.
+        // Ignores offers of the unconverted file, which some servers make even if a conversion is requested.
         ...(options.forceTranscode && { supportsDirectPlay: false }),
       })),
       errorCode: serverText(response.ErrorCode) || null,
@@ -172,7 +172,7 @@ export class MediaServerClient extends ServerLibrary {
     try {
       await send().catch(send);
     } finally {
-      // A failure is harmless, since the mark was already set when the play reached its end.
+      // A failure is ignored. Usually the server still has the mark, which was already set during playback.
       if (keepPlayed) await this.setPlayed(report.itemId, true).catch(() => {});
     }
   }

@@ -133,7 +133,7 @@ export function readMediaSource(source: Fields, askedItemId: string, place: Serv
   };
 }
 
-/** Emby has no segments, but marks the intro and the credits as chapters. */
+/** Returns segments for the intro and the credits, which Emby marks as chapters. */
 export function embyMarkerSegments(chapters: readonly Fields[], runTimeTicks: number | null): MediaSegmentRecord[] {
   const marker = (type: string) =>
     numberOrNull(

@@ -20,7 +20,7 @@ interface WatchedSyncServices {
 type Outcome = 'done' | 'serverAway' | 'markFailed';
 
 const OUTCOMES: Partial<Record<MediaServerStatus, Outcome>> = {
-  // Marks with these errors are removed from the queue, since a retry would fail too.
+  // 'done' removes the mark from the queue, since a retry would fail too.
   NOT_FOUND: 'done',
   FORBIDDEN: 'done',
   AUTH_REQUIRED: 'done',
@@ -52,7 +52,7 @@ export function createWatchedSync({ storage, clientFor, matchOnServer, now }: Wa
   }
 
   async function sendAll(profileId: string | null, entry: MediaServerEntry): Promise<void> {
-    // A mark that fails must not block the others.
+    // Marks that have failed are skipped, so that they don't block the others.
     const failed = new Set<string>();
     let hasSent = false;
     const next = () => read(profileId).find((item) => item.entryId === entry.id && !failed.has(watchKey(item)));

@@ -77,7 +77,7 @@ export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, s
     services.onAppStateChange(updateRunning),
     services.onPageEnd(() => setRunning(false)),
   ];
-  // An earlier play of the same stream has the same `ref`, and may have finished.
+  // An earlier play with the same `ref` may have finished, which doesn't count for this one.
   plays.finished.delete(ref);
   setRunning(true);
   endTick = clock.after(TICK_MS, tick);

@@ -13,7 +13,7 @@ function publicCatalogIdOf(item: ServerItem): string | null {
   return null;
 }
 
-/** Returns null on failures too. */
+/** Returns null if no IMDb id is found or the request fails. */
 export async function resolveServerImdb(
   item: ServerItem,
   resolve: Resolve = catalogService.resolveTrackingIdOrThrow,

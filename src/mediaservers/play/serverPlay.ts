@@ -71,7 +71,7 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
       await withinBudget(stop(ref, 0, true), STOP_WAIT_MS, clock);
     },
 
-    /** Requests a converted stream of the same file. Returns null if the server can't convert it or doesn't respond. */
+    /** Requests a converted stream of `ref`'s file. Returns null if the server can't convert it or doesn't respond. */
     async convertedPlay(
       ref: ServerPlayRef,
       { startMs, audio, subtitle }: { startMs: number; audio?: number | undefined; subtitle?: number | undefined },

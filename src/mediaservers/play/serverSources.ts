@@ -56,7 +56,7 @@ export async function optionsOfItem(
     (await Promise.all(secondRequests)).flat().map((option) => [option.mediaServer.mediaSourceId, option]),
   );
   return {
-    // Titles come from the first response, since only that lists all versions.
+    // Keeps the first response's titles, which contain the version's name if there are several versions.
     options: serverStreamOptions(client, entry, first, {}, language).map((option) => ({
       ...(wished.get(option.mediaServer.mediaSourceId) ?? option),
       title: option.title,

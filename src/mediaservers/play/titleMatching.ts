@@ -31,8 +31,8 @@ export function createTitleMatching(
   }
 
   async function lookup(client: MediaServerClient, { type, imdbId, title }: ServerTitleTarget) {
-    // Without metadata, a server can still be searched by `title`, and Emby by id. Otherwise, a failed metadata request
-    // is an error, since the server may have the title.
+    // If the metadata fails to load, the server can still be searched by `title`, and Emby by id. If neither is
+    // possible, this throws, since null would mean that the server doesn't have the title.
     const canDoWithout = !!title || client.flavor === 'emby';
     const meta = await getMetadata(type, imdbId).catch((error) => (canDoWithout ? null : Promise.reject(error)));
     return client.lookup({

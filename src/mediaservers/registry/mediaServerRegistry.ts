@@ -20,9 +20,9 @@ import { createAddressChoice } from './serverAddressChoice';
 type ProfileId = string | null | undefined;
 
 interface RegistryState {
-  /** By `signInKey`. Missing until the secret was read. */
+  /** By `signInKey`. Missing until the stored sign-in has been read. */
   signIns: Readonly<Record<string, SignInState>>;
-  /** By entry id: the result of the last request that concerned the server as a whole. */
+  /** By entry id: the server's status after the last request. Errors that concern only that request are ignored. */
   statuses: Readonly<Record<string, MediaServerStatus | undefined>>;
 }
 
@@ -146,7 +146,7 @@ export function createMediaServerRegistry(services: RegistryServices) {
 
     /** Throws if the device can't store the secret. */
     async setMediaServerSecret(profileId: ProfileId, entryId: string, secret: MediaServerSecret): Promise<void> {
-      // Also before the write, since a 401 for the old token must not delete the new one meanwhile.
+      // Drops the old clients before the write too, since a 401 for the old token would delete the new one.
       dropState(entryId);
       await secrets.set(profileId, entryId, secret);
       dropState(entryId);

@@ -89,7 +89,7 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
       };
     },
 
-    /** With `base`, only if that is the chosen address. */
+    /** With `base`, forgets the chosen address only if it is `base`. */
     forget(entryId: string, base?: string): void {
       if (base === undefined || chosen.get(entryId) === base) chosen.delete(entryId);
     },

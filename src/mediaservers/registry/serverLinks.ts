@@ -61,7 +61,7 @@ export function createServerLinks({ registry, storage, settings, profileId, lear
       const wasLinked = !!find(given.id);
       await registry.setMediaServerSecret(owner, given.id, secret);
       const learned = learnAddresses(given);
-      // Not awaited if the away address is known, since the home address may be out of reach.
+      // Doesn't wait for `learned` if the away address is known, since the home address may be out of reach.
       const away = given.awayAddress ? null : (await learned).away;
       if (profileId() !== owner) return wasLinked ? undefined : forget(owner, given.id);
       const isNew = !find(given.id);
@@ -83,7 +83,7 @@ export function createServerLinks({ registry, storage, settings, profileId, lear
       const owner = profileId();
       const entry = find(entryId);
       if (!entry) return;
-      // Servers that are offline can be unlinked too.
+      // Ignores a failed sign-out, so that servers that are offline can be unlinked too.
       await (await registry.clientFor(owner, entry))?.logout().catch(() => {});
       await forget(owner, entryId);
       if (profileId() !== owner) return;

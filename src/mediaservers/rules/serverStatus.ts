@@ -55,7 +55,7 @@ export function detectFlavor(
 /** Whether this device has credentials for a server. "rejected": the server no longer accepted them. */
 export type SignInState = 'signedIn' | 'rejected' | 'none';
 
-/** Null while unknown. */
+/** The status to show for a server, which depends on the sign-in too. Null while unknown. */
 export function serverRowState(
   signIn: SignInState | undefined,
   status: MediaServerStatus | undefined,

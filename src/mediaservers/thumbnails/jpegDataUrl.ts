@@ -1,4 +1,4 @@
-/** Passing more arguments at once may overflow the stack. */
+/** Bytes per call of `fromCharCode`. More arguments may overflow the stack. */
 const CHUNK_BYTES = 0x8000;
 
 /** Returns a data URL, for images that need the server's token and can't be loaded by their own URL. */

@@ -26,7 +26,7 @@ export function createFriendActions(
     return true;
   }
   function requestFailed(error: unknown, context: string): false {
-    // The request may have succeeded although its response was lost.
+    // Reloads the lists, since the request may have succeeded although its response was lost.
     void reload();
     showDialog(
       failureDialog(t('Failed'), explainFriendsFailure('send', error, t('Could not send friend request'), context)),

@@ -25,7 +25,7 @@ function avatarOf({ avatar }: Fields): { avatar?: PartyAvatar | null } {
   return { avatar: { color: avatar.color, icon: avatar.icon, image: isText(avatar.image) ? avatar.image : null } };
 }
 
-/** Returns the entries that have all `required` texts, each with these and the fields from `rest`. */
+/** Skips entries without all `required` texts. Keeps only these texts and the fields that `rest` returns. */
 function entriesOf<Name extends string, Rest>(list: unknown, required: Name[], rest: (entry: Fields) => Rest) {
   return recordsIn(list)
     .filter((entry) => required.every((name) => isText(entry[name])))
@@ -42,7 +42,7 @@ const requestInfo = (entry: Fields) => ({
 
 function snapshotOf({ friends, requests, sent, blocked, code }: FriendsSnapshotPatch): FriendsSnapshot {
   return {
-    // Online status and activities would be outdated when the cache is read.
+    // Resets the online status and the activities, which would be outdated when the cache is read.
     friends: entriesOf(friends, ['userId', 'username', 'friendshipId'], (entry) => ({
       isOnline: false,
       activities: [],

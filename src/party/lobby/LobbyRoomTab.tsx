@@ -18,7 +18,7 @@ import { watchPartyService } from '../watchPartyService';
 
 const keyOf = (roomCode: string | null, userId: string) => `${roomCode}|${userId}`;
 
-/** The user's invites to this room, kept while the tab is closed. */
+/** Invites friends to this room, and keeps the state of each invite while the tab is closed. */
 export function useInvites() {
   const party = useWatchPartyStore();
   const roomCode = useWatchParty((room) => room.roomCode);

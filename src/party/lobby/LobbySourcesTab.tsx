@@ -165,7 +165,7 @@ interface LobbySourceRowProps {
   stream: AddonStream;
   matched: boolean;
   hostMatchable: boolean;
-  /** Null unless the row is selected. */
+  /** Whether the selected source can be reached. Null for all other rows. */
   probe: LobbyProbeState | null;
   onPick: (id: string) => void;
 }

@@ -89,8 +89,6 @@ export function useLobby() {
   const media = useKidCheck(roomMedia) === 'allowed' ? roomMedia : null;
   const sources = useLobbySources(media);
   const isLeaving = useRef(false);
-  // Must run before the effects of `useLobbyCountdown`. If the members are already loading the film, these open it at
-  // once and set the place to "film".
   useEffect(() => {
     if (isFocused && !isLeaving.current) party.getState().setPlace('lobby');
   }, [party, isFocused]);

@@ -8,7 +8,7 @@ interface NamedTitle {
   videoId?: string | null | undefined;
 }
 
-/** A title that can't be looked up is refused too, since it was named by another user. */
+/** Also returns false if the title can't be looked up: another user chose it, so it may be unsuitable. */
 async function isForKids({ type, imdbId, videoId }: NamedTitle): Promise<boolean> {
   const ids = new Set([imdbId, /^tt\d+/.exec(videoId ?? '')?.[0] ?? imdbId]);
   const lookUp = (id: string | null) => (id ? catalogService.isFoundForKids(type ?? 'movie', id) : false);

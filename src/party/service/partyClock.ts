@@ -41,12 +41,12 @@ export function createPartyClock(
     seed(serverTs: unknown): void {
       if (typeof serverTs === 'number' && samples.length === 0) offset = serverTs - monotonicNow();
     },
-    /** Called after a lost connection, since the monotonic clock stops while a device sleeps. */
+    /** Called on every connection: if the device slept, its monotonic clock stopped, and the samples are wrong. */
     forgetSamples(): void {
       samples = [];
     },
     burst,
-    /** Runs while the user is in a room. */
+    /** Repeats `burst` while the user is in a room. */
     startResync: () => resync.repeat(CLOCK_RESYNC_MS, burst),
     stopResync: resync.cancel,
   };

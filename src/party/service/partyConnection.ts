@@ -112,7 +112,7 @@ export function createPartyConnection(services: ConnectionServices, owner: Owner
       }
     },
 
-    /** Also drops unsent messages, which would be sent as the next user. */
+    /** Closes the socket and drops unsent messages, which would otherwise be sent as the next user. */
     discard(): void {
       socket?.close();
       socket = null;

@@ -80,7 +80,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
         if (roomCode() !== code && userIdBefore === myUserId()) send('room:leave', { code });
         reject(connectionError('Connection timeout'));
       });
-      // Calls `readJoinResponse` synchronously: it enters the room, and the room's events are ignored before that.
+      // The callback enters the room synchronously, since the room's events are ignored until then.
       send('room:join', { code, caps: ['v3'], ...(takesSeat && { takesSeat }) }, (response) => {
         if (isLate || userIdBefore !== myUserId()) return;
         cancel();

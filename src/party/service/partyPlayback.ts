@@ -41,7 +41,7 @@ interface ReadyCheck {
   startFrom: number;
 }
 
-/** Sends and receives the host's position, plays, pauses and seeks, except while the start gate is closed. */
+/** Sends and receives positions, plays, pauses and seeks. Ignores received ones while members wait for a start. */
 export function createPartyPlayback(services: PlaybackServices) {
   const { clock, monotonicNow, serverNow, send, emit, isHost } = services;
   const broadcast = createTimer(clock);

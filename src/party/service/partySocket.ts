@@ -39,7 +39,7 @@ export function createPartySocket(address: string, handlers: SocketHandlers): Pa
   const unsent: [event: string, ...values: unknown[]][] = [];
 
   function create({ io }: typeof import('socket.io-client')): Socket {
-    // Socket.IO would treat a path in the URL as a namespace.
+    // Only the origin, since Socket.IO would treat a path in the URL as a namespace.
     const created = io(new URL(address).origin, {
       forceNew: true,
       autoConnect: false,

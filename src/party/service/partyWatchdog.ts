@@ -3,7 +3,7 @@ import { createTimer } from '#/core/timer';
 import { wpLog } from '../partyEvents';
 
 const CHECK_MS = 5000;
-/** Three times the interval between keepalives. A live room responds to each of them. */
+/** A party that sends nothing for this long counts as ended, since it hasn't responded to three keepalives. */
 const DEAD_PARTY_MS = 75_000;
 /** A check this late means that the device was asleep, or that the browser throttled a hidden page's timers. */
 const ASLEEP_MS = 30_000;

@@ -34,7 +34,7 @@ export const clipboardOfferMemory = {
   },
 };
 
-/** Returns null on failure, since a preview only adds details to the question. */
+/** Returns null on failure, since a preview only adds details to the confirmation dialog. */
 const fetchPreview = <Preview>(kind: ShareLink['kind'], code: string, parse: (body: unknown) => Preview | null) =>
   apiClient.get(`/share/${kind}/${encodeURIComponent(code)}`, { timeout: PREVIEW_TIMEOUT_MS }).then(
     ({ data }) => parse(data),
@@ -69,7 +69,7 @@ export const shareLinkService = {
   },
 };
 
-/** Returns a copied party link with its question, once per link. For screens on which the user is about to join. */
+/** Returns the code of a copied party link and the texts of a dialog that offers to join. Offers each link once. */
 export async function takeCopiedPartyOffer(
   currentRoomCode: string | null,
 ): Promise<{ code: string; copy: ConfirmCopy } | null> {

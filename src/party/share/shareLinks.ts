@@ -190,7 +190,7 @@ const blockedCopy = (title: string, message: string): ConfirmCopy => ({
   blocked: true,
 });
 
-/** Without a preview, nothing is blocked, since the backend decides when the user continues. */
+/** Without a preview, the user may continue, since the backend checks the code when they join. */
 export function partyConfirmCopy(code: string, preview: PartyPreview | null): ConfirmCopy {
   const c = normalizeFriendCode(code);
   switch (preview?.status) {

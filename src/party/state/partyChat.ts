@@ -38,7 +38,7 @@ export function normalizeChat(message: WireChatMessage, now: number): PartyChatM
 export const withMessage = (messages: PartyChatMessage[], message: PartyChatMessage): PartyChatMessage[] =>
   [...messages, message].slice(-MAX_CHAT_MESSAGES);
 
-/** Replaces the local copy of an own message with the backend's. */
+/** Replaces the local copy of the user's own message with the backend's. */
 export function withServerMessage(
   messages: PartyChatMessage[],
   arrival: PartyChatMessage,
@@ -50,8 +50,8 @@ export function withServerMessage(
 }
 
 /**
- * Needs the ids of all read messages. The last one is not enough: an own message gets a new id from the backend, and
- * the history after a lost connection has no reactions.
+ * Needs the ids of all read messages, since the last one may be missing from `messages`: the backend gives the user's
+ * own messages new ids, and its history after a lost connection contains no reactions.
  */
 export const unreadCount = (messages: PartyChatMessage[], readIds: ReadonlySet<string>, myUserId: string | undefined) =>
   messages.filter(({ id, userId }) => userId !== myUserId && !readIds.has(id)).length;

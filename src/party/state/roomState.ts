@@ -10,7 +10,7 @@ import { normalizeChat, type PartyChatMessage } from './partyChat';
 export type PartyReaction = EventPayload<'room:reaction'> & { id: string };
 export type PartyJoinRequest = EventPayload<'room:join_request'>;
 
-/** "film" is only the party's film. Any other one counts as "elsewhere". */
+/** "film" is only the party's film. Another film counts as "elsewhere". */
 export type PartyPlace = 'lobby' | 'film' | 'elsewhere';
 
 export interface PartyEndedNotice {
@@ -45,7 +45,7 @@ export interface RoomState {
   /** The host's last decision on a request to join. */
   joinDecision: (PartyJoinRequest & { approve: boolean }) | null;
   gate: StartGate;
-  /** The host has left while the others load, and must start again from the lobby. */
+  /** The host has left the film while the others are loading, and must start it again from the lobby. */
   hasLeftStart: boolean;
   /** Current position of the running film, for a member in the lobby. */
   joinedInProgressAt: number | null;
@@ -93,7 +93,7 @@ export function positionInProgress(state: PartyPlaybackState | null, source: Par
   return isFilmOver(position, source?.durationSec) ? null : position;
 }
 
-/** The room's state after joining, which puts the user in the lobby. After a lost connection, their place stays. */
+/** The room's state after joining, which puts the user in the lobby, or after reconnecting, which doesn't. */
 export function joinedRoom({ gate }: RoomState, room: JoinedRoom, serverNow: number): Partial<RoomState> {
   const joinedInProgressAt = positionInProgress(room.state, room.source, serverNow);
   return {

@@ -4,7 +4,7 @@ import type { EngineName } from '#/playback/session/playerSession';
 
 const START_LATENCY_DEFAULT_MS = { exo: 120, mpv: 200 };
 export const START_LATENCY_MAX_MS = 600;
-/** Until a start after a seek has been measured, it is expected to take as long as one after a pause. */
+/** Used until a start after a seek has been measured. Same as for a start after a pause. */
 const START_LATENCY_AFTER_SEEK_DEFAULT_MS = START_LATENCY_DEFAULT_MS;
 const START_LATENCY_AFTER_SEEK_MAX_MS = 2500;
 export const SEEK_LATENCY_DEFAULT_MS = 300;

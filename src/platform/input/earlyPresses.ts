@@ -74,7 +74,7 @@ if (typeof document !== 'undefined') {
   addEventListener('keydown', onKeyDown, { capture: true });
 }
 
-/** Call this when a pressed control has moved away. If the next press is at the same place, it clicks `control` too. */
+/** Call this when a pressed control has moved away. The next press at the same place then clicks `control` instead. */
 export function redirectNextPress(control: unknown): void {
   moved = control ? elementOf(control) : undefined;
 }

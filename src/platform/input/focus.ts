@@ -20,7 +20,7 @@ function withAncestors(control: Element | null): HTMLElement[] {
 /** Open surfaces, such as sheets and dialogs, newest last. The last one has the keyboard focus. */
 const holds: Hold[] = [];
 
-/** Needed because disabling the focused control moves the focus to the body. */
+/** Tab continues from here after the focused control was disabled, which moves the focus to the body. */
 let lastFocused: Element | undefined;
 
 /** Keeps Tab inside a surface. Returns false if the browser's default already moves to the right control. */
@@ -147,8 +147,8 @@ export function trapFocus(view: unknown): Unsubscribe {
 }
 
 /**
- * Focuses a page that opens within a screen. The returned function focuses the control that opened it. If the page had
- * replaced that control, it has been rendered again and is found by its `aria-label`.
+ * Focuses a page that opens within a screen. The returned function moves the focus back to the control that opened the
+ * page or, if that was unmounted, to the one with the same `aria-label`.
  */
 export function focusOpenedPage(view: unknown): Unsubscribe {
   if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};

@@ -56,7 +56,7 @@ export function markTabStops(focused: Element | null): void {
 export const tabStopsOf = (surface: Element): HTMLElement[] =>
   usable(surface, REACHABLE).filter((element) => element.tabIndex >= 0);
 
-/** Moves the focus without selecting, since selecting may close the sheet. Returns whether the key was handled. */
+/** Moves the focus, but doesn't select: a sheet may close on selection. Returns whether the key was handled. */
 export function moveInGroup(from: Element, key: string): boolean {
   const kind = KINDS.find(({ group, item }) => from.matches(item) && from.closest(group));
   const group = kind && from.closest(kind.group);

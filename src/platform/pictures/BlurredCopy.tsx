@@ -4,7 +4,7 @@ import { loadWhileVisible } from './loadWhileVisible';
 
 interface BlurredCopyProps {
   uri: string;
-  /** Size of the picture behind the pane, and its position relative to `anchor`, by default the pane's parent. */
+  /** Size of the picture behind the glass pane, and its position relative to `anchor`, by default the pane's parent. */
   width: number;
   height: number;
   offsetX: number;

@@ -3,7 +3,7 @@ import { View } from 'react-native';
 interface PictureColumn {
   address: string;
   left: number;
-  /** Vertical position of one copy. Further copies fill the column above and below it. */
+  /** Vertical position of the picture, which is repeated above and below. */
   start: number;
 }
 

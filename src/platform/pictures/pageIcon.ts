@@ -37,7 +37,7 @@ export const pageIcon: AppIconModule = {
   launchLogoReady() {},
 };
 
-/** Sets how to get the URL of an icon, which the app draws itself. */
+/** Sets the function that returns an icon's URL, and shows the chosen icon. */
 export function providePageIcons(address: (id: string) => string): void {
   addressOf = address;
   showInTab(chosenIcon());

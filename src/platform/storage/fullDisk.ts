@@ -40,7 +40,7 @@ async function tryAgain(save: () => Promise<void>): Promise<void> {
     try {
       return await save();
     } catch {
-      // Fails until there is room again.
+      // The loop tries again after the next delay.
     }
   }
 }

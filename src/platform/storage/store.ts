@@ -7,8 +7,8 @@ import { openStoreDatabase, type StoreDatabase, type StoredValue } from './store
 import { acquireTabLock, showNotice } from './tabLock';
 
 /**
- * Key-value store for strings and booleans, with synchronous reads and writes in memory. `openStore` makes it
- * persistent in the browser; unit tests run without.
+ * Key-value store for strings and booleans, with synchronous reads and writes in memory. In the browser, `openStore`
+ * makes it persistent. Unit tests use the memory alone.
  */
 export interface KeyValueStore {
   getString(key: string): string | undefined;

@@ -106,8 +106,8 @@ async function save(database: IDBPDatabase, keys: string[], read: ReadValue): Re
     return [];
   } catch (error) {
     if (keys.length < 2) return keys.map((key) => [key, error]);
-    // Tries each key alone, so that one value too large for the disk doesn't block the others. Returns the first error
-    // for all that fail: it may have closed the database, and the later errors would only say that.
+    // Tries each key alone, so that one value too large for the disk doesn't block the others. Returns `error` for all
+    // keys that fail again: their new errors may only say that the browser has closed the database since.
     const refused = (await Promise.all(keys.map((key) => save(database, [key], read)))).flat();
     return refused.map(([key]) => [key, error]);
   }
@@ -125,7 +125,7 @@ function write(database: IDBPDatabase, keys: string[], read: ReadValue): Promise
       do table.put(value.slice(part * PART_LENGTH, (part + 1) * PART_LENGTH), [key, part++]);
       while (part * PART_LENGTH < value.length);
     }
-    // Deletes the remaining parts of a longer previous value. In IndexedDB, arrays sort after numbers.
+    // Deletes the remaining parts of a longer previous value. IndexedDB sorts `[]` after all part numbers.
     table.delete(IDBKeyRange.bound([key, part], [key, []]));
   }
   const done = new Promise<void>((resolve, reject) => {

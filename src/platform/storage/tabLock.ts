@@ -53,8 +53,8 @@ async function untilVisible(): Promise<void> {
 
 /**
  * Waits until the user wants the app in this tab. The browser may have loaded the page by itself: it loads all tabs
- * when it restarts, and a discarded tab when the user switches past it. That must not stop the app, and with it a film,
- * in the tab that runs it.
+ * when it restarts, and a discarded tab when the user switches past it. Such a page must not stop the app in another
+ * tab, where a film may be playing.
  */
 async function untilWantedHere(): Promise<void> {
   const rests = history.state?.rests === true;

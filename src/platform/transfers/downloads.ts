@@ -108,7 +108,10 @@ function findOwnFolder(): string {
 }
 
 const ownFolder = findOwnFolder();
-/** The companion's id of a task starts with the browser's folder. Tasks started by older versions have the plain id. */
+/**
+ * Whether a task belongs to another browser. The companion's task ids start with the folder of the task's browser,
+ * except for tasks that an older version started.
+ */
 const isOthers = (id: string) => id.startsWith(`${DOWNLOADS_NAME}/`) && !id.startsWith(`${ownFolder}/`);
 const plainId = (id: string) => id.replace(`${ownFolder}/`, '');
 

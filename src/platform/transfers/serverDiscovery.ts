@@ -12,7 +12,10 @@ export interface VideoDecoder {
   main10: boolean;
 }
 
-/** Finds media servers on the network, and does what plain HTTP requests can't. */
+/**
+ * Finds media servers on the network, and explains failed requests to them. Also lists the browser's video decoders,
+ * and encrypts sign-ins that are passed to another device.
+ */
 export interface ServerDiscovery {
   /** The servers' replies, in order of arrival. */
   discover(probes: { flavor: string; message: string }[], port: number, timeMs: number): Promise<{ text: string }[]>;

@@ -82,7 +82,7 @@ export function hostFailure(engine: Engine, traffic: FilmTraffic): VideoFailure 
   };
 }
 
-/** A connection failure for a film without a failed request. After "reset" and "timeout", playback is tried again. */
+/** The failure for a lost connection, a timeout or an unusable URL. After the first two, playback is tried again. */
 export const connectionFailure = (engine: Engine, cause: 'reset' | 'timeout' | 'address'): VideoFailure =>
   hostFailure(engine, { bytes: 0, rate: 0, failure: { cause, isFilm: true, loadMs: 0 } })!;
 

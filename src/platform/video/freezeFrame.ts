@@ -1,4 +1,4 @@
-/** Enough for a still picture behind a loading spinner. */
+/** Maximum width of the copied frame, which is only shown behind a loading spinner. */
 const MAX_WIDTH = 1920;
 
 /**

@@ -137,8 +137,8 @@ export function createMediaController(
   }
 
   /**
-   * Some files state too short a duration. The browser finds the rest before it has played to the stated end, where the
-   * player would close.
+   * Corrects a stated duration that is too short. The browser finds the rest of the film before it has played to the
+   * stated end, where the player would close.
    */
   function growDuration(): void {
     if (state.duration === 0 || state.isLive || state.pendingStart !== null || element.seeking || element.ended) return;

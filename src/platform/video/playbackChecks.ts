@@ -4,7 +4,7 @@ export type PlaybackFault = 'silent' | 'endedEarly';
 /** Seconds of playback after which some sound must have been decoded. */
 const SOUND_DUE_S = 0.5;
 
-/** Tolerant, since stated durations may be slightly off. Always false for an infinite `end`. */
+/** Allows for stated durations that are slightly off. Always false for an infinite `end`. */
 export function isNearEnd(time: number, end: number): boolean {
   return time >= end - Math.max(4, end * 0.02);
 }
@@ -12,7 +12,7 @@ export function isNearEnd(time: number, end: number): boolean {
 interface SoundInfo {
   /** In Chromium and Safari. */
   webkitAudioDecodedByteCount?: number;
-  /** In Firefox, which ignores a track that it can't decode in this container. */
+  /** In Firefox. Also false if the film has sound, but Firefox can't decode it in the file's container. */
   mozHasAudio?: boolean;
 }
 

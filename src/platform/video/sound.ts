@@ -41,7 +41,8 @@ export function createAudioEffects(element: HTMLMediaElement) {
       };
       if (stereoDownmix) through(stereo);
       if (nightMode) {
-        // The compressor looks 6 ms ahead. With a slower attack, a bang would begin louder than without night mode.
+        // The attack is shorter than the 6 ms that the compressor looks ahead. Otherwise a bang would begin louder than
+        // without night mode.
         through(
           new DynamicsCompressorNode(context, { threshold: -42, knee: 18, ratio: 8, attack: 0.003, release: 0.3 }),
         );

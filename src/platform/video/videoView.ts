@@ -145,7 +145,7 @@ export interface VideoProps {
 }
 
 export interface VideoViewHandle {
-  /** `values` is [seconds] or [seconds, true] for "seek", and [] for "seekToLive". */
+  /** `values` is [seconds] for "seek", [seconds, true] for an exact "seek", and [] for "seekToLive". */
   command(name: 'seek' | 'seekToLive', values: unknown[]): void;
 }
 

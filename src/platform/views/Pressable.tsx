@@ -14,7 +14,7 @@ function ignoreLifting() {
     over.abort();
   };
   addEventListener('touchend', lift, { capture: true, passive: false, signal });
-  // After a cancelled long press, or one by mouse or key, there is no touch to ignore.
+  // Stops waiting after a cancelled long press, or one by mouse or key, since no `touchend` follows.
   for (const end of ['touchcancel', 'mouseup', 'keyup'])
     addEventListener(end, () => over.abort(), { capture: true, signal });
 }

@@ -6,7 +6,7 @@ import { elementOf } from './elementOf';
 let sweepStart: CSSNumberish | null = null;
 const sweeps = new Map<Element, Animation>();
 
-/** By parent element, whose visibility is observed: the sweeping view itself moves off screen in every pass. */
+/** The sweeping views by parent. The parent's visibility is observed, since the view moves off screen in every pass. */
 const sweepers = new Map<Element, { element: Element; duration: number }>();
 const sight =
   typeof IntersectionObserver === 'undefined'

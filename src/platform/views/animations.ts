@@ -16,8 +16,8 @@ interface Timing {
 }
 
 /**
- * Adds a CSS rule to the page, so call this once, outside the component. Pass the style in an array: a copy of the
- * object has no effect.
+ * Adds a CSS rule to the page, so call this once, outside the component. Combine the returned style with others in an
+ * array: spread into another object, it has no effect.
  */
 export function animation(frames: Keyframes, { duration, curve, atEnd }: Timing): ViewStyle {
   const steps = Object.entries(frames).map(([time, { curve: next, ...look } = {}]) => [

@@ -130,7 +130,8 @@ export function onReached(scroller: unknown, view: unknown, margin: number, list
 
 /**
  * A group of rows in a long list. With `skipOffscreen`, the browser doesn't render them while they are far off screen,
- * and remembers their height. Not for new rows: their pictures measure positions, which is slow in skipped content.
+ * and remembers their height. Leave it off for new rows: each picture first measures its distance to the window, which
+ * is slow in content that isn't rendered.
  */
 export function ListChunk({ skipOffscreen, ...view }: Omit<ViewProps, 'style'> & { skipOffscreen: boolean }) {
   // The margin keeps the focus outline from being clipped.

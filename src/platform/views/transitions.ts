@@ -11,8 +11,8 @@ export interface BezierCurve {
 }
 
 /**
- * Points from 0 to 1, at equal distances in time or each with its own `time`; or a number of equal steps, with a jump
- * at the end of each.
+ * `points` go from 0 to 1, at equal distances in time or each with its own `time`. `jumps` is a number of equal steps,
+ * as in CSS `steps()`.
  */
 export type TimingCurve =
   BezierCurve | { points: readonly (number | readonly [progress: number, time: number])[] } | { jumps: number };

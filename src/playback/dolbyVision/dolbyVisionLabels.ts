@@ -4,10 +4,10 @@ import { t } from '#/i18n/messages';
 const DISPLAY_FORMATS = { displayDv: 'DV', displayHdr10: 'HDR10', displayHdr10Plus: 'HDR10+' };
 
 const hasFlags = (status: Fields, ...names: string[]) => names.every((field) => typeof status[field] === 'boolean');
-/** Returns the device's own label, which is used if its status has no flags. */
+/** The device's own text, shown if its status lacks the flags from which the app composes one. */
 const deviceLabel = (label: unknown) => (typeof label === 'string' ? label : '');
 
-/** Describes the formats that display and decoder support, from the status of `KinzoDolbyVision`. */
+/** Describes the formats that display and decoder support. `status` is from the native module `KinzoDolbyVision`. */
 export function dvCapabilitiesLabel(status: Fields): string {
   if (!hasFlags(status, ...Object.keys(DISPLAY_FORMATS), 'codecHasDvDecoder', 'supportsProfile7', 'canConvertP7')) {
     return deviceLabel(status.capabilitiesLabel);
@@ -21,7 +21,7 @@ export function dvCapabilitiesLabel(status: Fields): string {
     : t('{formats} ({decoder})', { formats, decoder });
 }
 
-/** What "Auto" does with a Dolby Vision film on this device. */
+/** What the option "Auto" of the setting "Dolby Vision handling" does on this device. */
 export function dvDecisionLabel(status: Fields): string {
   if (!hasFlags(status, 'displayHdr10', 'displayHdr10Plus', 'codecHasDvDecoder'))
     return deviceLabel(status.decisionLabel);

@@ -1,4 +1,4 @@
-/** Ranges that play without a Dolby Vision decoder. DOVIWith* ones fall back on their base layer. */
+/** Values of `VideoRangeType` that play without a Dolby Vision decoder. `DOVIWith*` videos play as their base layer. */
 const RANGES_WITHOUT_DV = [
   'SDR',
   'HDR10',

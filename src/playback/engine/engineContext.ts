@@ -71,7 +71,7 @@ export interface EngineContext {
   /** Call before an await. The returned function tells whether the same source is still open in the same engine. */
   beginWait(): () => boolean;
   seekView(time: number): void;
-  /** Does all that a seek by the viewer does, while `seekView` only moves the video view. */
+  /** Like a seek by the viewer, also updates the engine's state. `seekView` only sends the seek to the video view. */
   seek(time: number): void;
   switchEngine(engine: EngineName, changes?: StateChanges): void;
 }

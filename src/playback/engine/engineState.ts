@@ -23,7 +23,7 @@ interface ScreenState {
   /** Replaces the expired link `forUrl`, also when the viewer returns to that source. */
   freshLink: (StreamLink & { forUrl: string }) | null;
   resumeGuard: number | undefined;
-  /** The title's minimum length, 0 if unknown. A much shorter file is a placeholder. */
+  /** The title's minimum length, 0 if unknown. A much shorter file isn't the title, so its progress isn't saved. */
   lengthFloor: number;
   nowPlayingDue: boolean;
   /** Undefined until the title's id is known. */
@@ -47,7 +47,7 @@ interface SourceState {
   liveBehindSec: number;
   /** Position to seek to after the next load. */
   pendingResume: number | undefined;
-  /** Target of a seek that the view hasn't reported yet. A view that is still opening may miss the seek. */
+  /** Target of a seek that the view hasn't reported yet. Repeated after loading, since an opening view may miss it. */
   pendingSeek: number | undefined;
   /** After a seek or resume, the film can't count as finished until it has played up to this position. */
   endCountsFrom: number;

@@ -181,7 +181,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     const before = engine.input.session;
     const { primary, preferredEngine } = input.session;
     const isNewSource = playbackSourceKey(primary) !== playbackSourceKey(before.primary);
-    // Must run before the input and the state change, since the report describes the previous source.
+    // Must run before `input` and the state are replaced, since the report describes the previous source.
     if (isNewSource) reports.onSourceLeft();
     engine.input = input;
     followSource();

@@ -22,8 +22,8 @@ function baseAddress(url = ''): string | undefined {
 
 /**
  * Finds another URL of the same file from the same add-on: by torrent, else by file name, else by path. Live channels
- * are matched by their listed name, since their URLs differ for each viewer. If a channel is still listed under the
- * playing URL, there is no other one.
+ * are matched by their listed name, since their URLs differ for each viewer. If the add-on still lists the playing URL,
+ * the channel has no other one.
  */
 export function pickFreshLink(playing: PlayingLink, streams: readonly AddonStream[]): AddonStream | undefined {
   if (!playing.addonId) return undefined;

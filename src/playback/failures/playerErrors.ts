@@ -4,7 +4,7 @@ import type { EngineName } from '../session/playerSession';
 
 export type PlayerErrorCategory = 'network' | 'http' | 'timeout' | 'codec' | 'format' | 'unknown';
 export type DeviceFault = 'ffmpeg_missing' | 'disk_full' | 'too_slow' | 'signed_out';
-/** Error codes visible outside the player. The additional kinds below are mapped to one of the categories. */
+/** The `code` of a `PlayerError`. The additional kinds below have texts of their own, but the code of a category. */
 export type PlayerErrorCode = PlayerErrorCategory | 'source_unreachable' | DeviceFault;
 export type PlayerErrorKind =
   PlayerErrorCode | 'mpv_unavailable' | 'file_missing' | 'whole_file_only' | 'host_failing' | 'link_failed';
@@ -160,7 +160,7 @@ export function noSourceLeftText(reason: string | null | undefined): string {
     : t('No source could play this title, pick one from the list.');
 }
 
-/** The engine to offer in place of a pinned one. In "auto" mode, both have been tried. */
+/** The engine to offer if the one chosen in Settings has failed. In "auto" mode, both have been tried. */
 export function otherPlayerOffer(
   engineMode: VideoPlayerEngine,
   kind: PlayerErrorKind,

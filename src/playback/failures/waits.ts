@@ -12,8 +12,8 @@ export const ADDON_PROBE_MS = 6000;
 /** A film whose position hasn't advanced for this long counts as stalled. */
 export const STALLED_AFTER_MS = 2000;
 /**
- * Delay before a stalled film is reopened, growing with each retry. The view may still recover by itself, and reopening
- * loses its place in the host's queue.
+ * Delay before a stalled film is reopened, growing with each retry. The view may still recover by itself, while a new
+ * request would go to the end of the host's queue.
  */
 export const STUCK_MS = 20_000;
 export const MAX_STUCK_GAP_MS = 60_000;

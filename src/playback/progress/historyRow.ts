@@ -38,7 +38,8 @@ export function progressAt(
   position: number,
 ): 'watching' | 'finished' | 'unclear' {
   if (!isTitlePosition(state, position)) return 'unclear';
-  // `creditsSegmentsRef` is one render behind: right after loading, it still has the segments for an unknown duration.
+  // Drops segments that don't fit the file's length. `creditsSegmentsRef` still has them right after loading, since it
+  // is one render behind.
   const credits = trustSkipSegments(input.creditsSegmentsRef?.current ?? [], state.duration);
   if (!isFinishedPosition(position, state.duration, credits)) return 'watching';
   return position >= state.endCountsFrom ? 'finished' : 'unclear';

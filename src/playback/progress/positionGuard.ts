@@ -5,7 +5,7 @@ import { isRunning } from '../engine/engineTransitions';
 import { trackedVideo } from './historyRow';
 
 export const ACCEPTED_AFTER_S = 60;
-/** Positions this close count as the same, since the backend stores whole seconds. */
+/** Smaller differences between positions are ignored, since the backend stores whole seconds. */
 const SAME_POSITION_S = 5;
 const AWAY_MS = 120_000;
 /** How long a device needs after start or wake-up to receive the history of other devices. */

@@ -68,7 +68,7 @@ export function createProgressSaving(engine: EngineContext) {
 
   function autosaveIfDue(): void {
     const { time, lastAutosave, autosaves, paused } = engine.state;
-    // A film that doesn't move isn't saved, since that would overwrite newer progress from another device. Uses
+    // Saves only a changed position, since the old one would overwrite newer progress from another device. Uses
     // `Math.abs` because the system clock may be set back.
     if (paused || time === lastAutosave.position || Math.abs(clock.now() - lastAutosave.at) < AUTOSAVE_MS) return;
     engine.change({ lastAutosave: { at: clock.now(), position: time }, autosaves: autosaves + 1 });

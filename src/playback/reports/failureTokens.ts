@@ -115,7 +115,7 @@ function mpvEndToken(reason = ''): string | undefined {
   return token ? (MPV_END_REASONS.includes(token) ? token : 'unknown') : undefined;
 }
 
-/** Whether the other one of the two engines, "exo" and "mpv", was tried. Undefined if it still will be. */
+/** For reports: why no other engine takes over after `engine` has failed. Undefined if "mpv" does. */
 export function engineFallbackVerdict(engine: EngineName, attempted: boolean, allowed: boolean): string | undefined {
   if (engine === 'mpv') return attempted ? 'tried' : 'none_left';
   if (attempted) return 'none_left';

@@ -56,7 +56,7 @@ function withFailoverContext(context: string | undefined, fromType: string): str
   return [context, `failover=exo_mpv from=${from}`].filter(Boolean).join(' ');
 }
 
-/** Reports to telemetry that a playback started, recovered or was left with problems. */
+/** Reports to telemetry that playback started or recovered, or was closed after stalls or before it started. */
 export function createPlaybackReports(engine: EngineContext) {
   const { clock, reportPlaybackError, reportPlaybackStarted } = engine.services;
   const logRing = new PlayerLogRing();

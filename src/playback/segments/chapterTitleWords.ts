@@ -81,7 +81,7 @@ export const chapterTitleWords = {
     エンディング, スタッフロール, エンドクレジット, エンドロール, クレジット, 엔딩, 엔딩 크레딧, 크레딧
     片尾, 片尾曲, 片尾字幕, 演职员表, 演職員表
   `),
-  /** Count only as the whole title, since they are common within other titles. */
+  /** Words that match only a whole title, since they are common within other titles. */
   wholeTitleOnly: words('op, ed, ncop, nced, opening, ending, intro'),
   endSuffix: words('end'),
 };

@@ -16,7 +16,7 @@ export type SkipSegments = readonly SkipSegment[];
 
 const SEGMENT_END_TOLERANCE_S = 5;
 const CREDITS_CLIP_MIN_S = 10;
-/** If credits end this far beyond the file, the times belong to a longer cut. */
+/** If credits end more than this after the file does, the segment times are for a longer cut. */
 const OTHER_VERSION_OFFSET_S = 10;
 const CREDITS_END_FIT_S = 180;
 const INTRO_MAX_START_FRACTION = 0.3;
@@ -74,8 +74,9 @@ function withoutOverlaps(segments: SkipSegments): SkipSegment[] {
 /**
  * Keeps the segments that can belong to a file of this length. Returns the same array if all can.
  *
- * Credits beyond the file's end are cut. Credits and post-credits scenes must reach near the end. A post-credits scene
- * must start after the credits have begun, and intros and recaps must end before them. `creditsOnly` is for films.
+ * Credits that run past the file's end are shortened. Credits, or the scene after them, must end near the file's end. A
+ * post-credits scene can't start before the credits, and intros and recaps must end before them. `creditsOnly`, for
+ * films, drops intros and recaps.
  */
 export function trustSkipSegments(segments: SkipSegments, duration: number, creditsOnly = false): SkipSegments {
   if (!knownDuration(duration)) return segments;
@@ -113,7 +114,7 @@ export const watchedAtSeconds = (segments: SkipSegments, duration: number): numb
 export const isFinishedPosition = (position: number, duration: number, segments: SkipSegments): boolean =>
   knownDuration(duration) && Number.isFinite(position) && position >= watchedAtSeconds(segments, duration);
 
-/** Takes each category from one source: the file's chapters, else the media server, else the services. */
+/** Takes each category from one source: the file's chapters, else the media server, else the skip-time services. */
 export function mergeChapterSegments(
   chapters: SkipSegments,
   services: SkipSegments,

@@ -70,8 +70,8 @@ export function upNextPromptStart(segments: SkipSegments, duration: number): num
 }
 
 /**
- * Whether the next-episode card appeared so late, because a panel covered it, that the countdown leaves no time to
- * choose. False after a seek, when the countdown waits until the film has played on.
+ * Whether an open panel delayed the next-episode card for so long that the countdown leaves no time to choose. False
+ * after a seek, since the next episode then starts only after a few more seconds of playback.
  */
 export const appearedTooLate = (
   { promptStart, shownAt, afterSeek }: { promptStart: number; shownAt: number; afterSeek: boolean },

@@ -33,7 +33,7 @@ function routingReason(stream: AddonStream, device: DecoderCapabilities): Engine
     .join(' ');
   if (VC1.test(text) || (H264.test(text) && TEN_BIT.test(text))) return 'unsupported-video-codec';
   const lacksDecoder = TRUEHD.test(text) ? !device.truehd : DTS_HD.test(text) && !device.dtsHd;
-  // Adaptive streams may have another audio track, which the device can decode.
+  // Adaptive streams don't count, since they may have another audio track that the device can decode.
   const isUndecodable = lacksDecoder && detectStreamType(stream.url ?? '') === 'progressive';
   if (!DOLBY_VISION.test(text)) return isUndecodable ? 'undecodable-audio' : 'exo-capable';
   if (PROFILE_7.test(text)) return device.canConvertP7 ? 'dv-p7-convert' : 'dv-profile-7';

@@ -74,7 +74,7 @@ export function resolvePlayerSession(stream: AddonStream, settings: EngineSettin
   };
 }
 
-/** The source's own values take precedence over detected ones. Unknown URLs are passed to the view unchanged. */
+/** Detects the video type and engine if `source` has none. Unlike `resolvePlayerSession`, accepts any URL. */
 export function buildPlayerSession(
   source: PlayerSourceParams,
   settings: EngineSetting,

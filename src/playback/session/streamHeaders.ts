@@ -20,7 +20,7 @@ export function mergeHeaders(...maps: (Readonly<HeaderMap> | undefined)[]): Head
   return Object.fromEntries(byName.values());
 }
 
-/** Drops the Range header, since the view sets its own. */
+/** Drops the Range header, since the video view sets its own. */
 export function normalizeStreamHeaders(hints?: StreamHints): HeaderMap {
   const merged = mergeHeaders(DEFAULT_HEADERS, hints?.proxyHeaders?.request ?? hints?.headers);
   return Object.fromEntries(Object.entries(merged).filter(([name]) => name.toLowerCase() !== 'range'));

@@ -33,7 +33,7 @@ export async function openTrailer(mode: TrailerMode, keys: string[], startKey: s
   return (await open(mode, keys, startKey)) ?? [];
 }
 
-/** Plays a YouTube video. Resolves to false if it did not open, which the caller must show. */
+/** Plays a YouTube video. Resolves to false if it did not open, which the caller must report to the user. */
 export async function playVideoSiteId(id: string): Promise<boolean> {
   const key = id.trim();
   if (!VIDEO_SITE_ID.test(key)) return false;

@@ -17,7 +17,7 @@ export function hideSystemBars(): Unsubscribe {
 
 /** Keeps full screen while one player replaces another, since browsers enter it only after a user action. */
 export function useKeepFullScreen(): void {
-  // A layout effect, since the previous player releases the bars in an effect.
+  // A layout effect, since it must run before the previous player's cleanup, which shows the system bars again.
   useLayoutEffect(() => (hiderCount > 0 ? hideSystemBars() : undefined), []);
 }
 

@@ -153,7 +153,7 @@ function Utilities({
         />
       )}
       <ControlButton label={t('Change source')} icon={Sources} {...opens('sources')} />
-      {/* Hidden in a party, where all play at one speed. At another one, guests would jump every few seconds. */}
+      {/* Hidden in a party, since a changed speed would make guests jump every few seconds to stay in sync. */}
       {!isInParty && <ControlButton label={`${t('Playback Speed')}: ${speed}`} text={speed} {...opens('speed')} />}
       <ControlButton label={t('Audio')} icon={AudioLines} {...opens('audio')} />
       <ControlButton label={t('Subtitles')} icon={Captions} {...opens('subtitles')} />

@@ -31,7 +31,7 @@ interface ControlsState {
   /** `still` is true while the film is paused or at its end. */
   setStill(still: boolean): void;
   setScrubbing(scrubbing: boolean): void;
-  /** `covered` is true while the loading cover hides the controls. Their hide timer starts after that. */
+  /** `covered` is true while the loading cover hides the controls. The hide timer starts once the cover is gone. */
   setCovered(covered: boolean): void;
   /** `focused` is true while a control has keyboard focus. */
   setFocused(focused: boolean): void;

@@ -8,7 +8,7 @@ export interface SeekJump {
   /** Sum of consecutive jumps in the same direction. */
   seconds: number;
   side: Side;
-  /** A new id renders a new bubble. */
+  /** React key of the bubble that shows the sum. A new key makes it fade in again. */
   id: number;
 }
 

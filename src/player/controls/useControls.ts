@@ -47,7 +47,7 @@ export function useControls(playback: Playback) {
     };
     // The error overlay has its own buttons, so it disables the shortcuts and keeps the pointer visible.
     const hasFailed = () => Boolean(playback.store.getState().error);
-    /** Same condition as in `PlayerScreen`: the controls stay visible while a party waits for its start. */
+    /** As in `PlayerScreen`, the loading cover hides the controls, except while a party waits for its start. */
     const areControlsCovered = () => {
       const room = party.getState();
       const isGated = playsWithParty(room) && (armingOf(room.gate) ?? pendingStart(room.gate)) !== null;

@@ -31,7 +31,7 @@ export function pickerRows(videos: readonly AddonVideo[], input: PickerInput): P
     const watched = key ? isEpisodeWatched(row, input.watchedIndex, key.imdbId, key.season, key.episode) : false;
     const progress = row ? (row.progress ?? 0) : watched ? 100 : 0;
     const current = input.isCurrent(video);
-    // An episode without a key can't be marked as watched, so its still would stay hidden forever.
+    // An episode without a key is never a spoiler: it can't be marked as watched, so its image would stay hidden.
     return { video, progress, watched, current, unaired: !hasAired(video), spoiler: key !== undefined && !current };
   });
   const lastStarted = rows.findLastIndex(({ progress }) => progress > 0);

@@ -23,7 +23,7 @@ export const sourceInfo = (
 /** How the player returns to the sources: automatically after an error, or `chosen` by the viewer. */
 export type SourcesReturn = Exclude<AfterFailure, 'shown' | 'shownNoneLeft'> | 'chosen';
 
-/** Null if the overlay shows the error, as always when offline. */
+/** Null if the player shows the error instead of returning, as it always does when offline. */
 export const automaticReturn = ({ next }: PlayerError, offline: boolean): SourcesReturn | null =>
   offline || next === 'shown' || next === 'shownNoneLeft' ? null : next;
 

@@ -177,7 +177,7 @@ const themedStyles = themed((colors) => ({
   centred: { alignItems: 'center' },
   compactHeader: { marginBottom: 4 },
   heading: { flexGrow: 1, flexShrink: 1, minHeight: 26, justifyContent: 'center', paddingStart: 4 },
-  // The title shrinks before the controls beside it do.
+  // The title gets the width that the controls beside it leave, but at least `flexBasis`.
   titled: { flexBasis: 116, flexShrink: 0 },
   whole: { flexShrink: 0 },
   titleRow: { flexDirection: 'row', alignItems: 'center', gap: 8, paddingVertical: 4 },

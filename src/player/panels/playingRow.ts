@@ -7,8 +7,8 @@ import type { CurrentSource } from '../playerSource';
 type Playing = Pick<CurrentSource, 'uri' | 'infoHash' | 'fileIdx' | 'releaseTitle' | 'addonId' | 'streamHints'>;
 
 /**
- * Returns a function that tells whether a row is the playing source. Some searches return new URLs each time. If the
- * source's URL isn't listed, its row is therefore found by the text, provided that only one row fits.
+ * Returns a function that tells whether a row is the playing source. Some searches return new URLs each time: if none
+ * matches, the row with the same add-on, release title and file name counts, provided that there is only one.
  */
 export function playingRowTest(rows: readonly AddonStream[], playing: Playing): (row: AddonStream) => boolean {
   const { uri, infoHash, fileIdx, releaseTitle, addonId, streamHints } = playing;

@@ -48,7 +48,7 @@ export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeig
   const hostDuration = useWatchParty((party) => (party.isHost ? null : party.hostSource?.durationSec));
   const runtime = runtimeNoticeText(runtimeMatch(hostDuration, duration));
   const buffering = useEngineState(playback, (state) => state.buffering);
-  // Starts the notice's timer only once nothing covers the notice.
+  // Starts the timer of the runtime notice only once nothing covers the notice.
   const [comparedUri, setComparedUri] = useState<string | null>(null);
   if (runtime && !buffering && !hidden && comparedUri !== sourceUri) setComparedUri(sourceUri);
   const showsRuntime = useIsFresh(comparedUri, RUNTIME_NOTICE_MS);

@@ -47,7 +47,7 @@ export function ArmingView({ arming, logoUri }: { arming: Arming; logoUri: strin
   );
 }
 
-/** Darkens the video behind the controls, so that the close button stays visible. */
+/** Darkens the video, but not the controls, so that the close button stays visible. */
 export const GateShade = () => <View style={styles.shade} />;
 
 const styles = StyleSheet.create({

@@ -15,7 +15,7 @@ const MAX_DRIFT_SAMPLES = 600;
  */
 const PAUSED_ELSEWHERE_SEC = 1;
 
-/** Applies the room's state to the player: members' controls, the host's position, and pauses for stalled members. */
+/** Applies the room's state to the player: members' commands, the host's position, and pauses for stalled members. */
 export function followRoom(core: SyncCore): Unsubscribe {
   const { state, playback, party, service, monotonicNow, seek, setPaused, applySyncRate } = core;
   const holdEnd = createTimer(core.clock);
@@ -51,7 +51,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
     if (hostPaused) {
       state.lastTarget = null;
       applySyncRate(1);
-      // The host may have sought while this guest was disconnected.
+      // Even a paused guest may need a seek, since the host may have sought while the guest was disconnected.
       const isElsewhere = playback.getPaused()
         ? Math.abs(core.localPosition() - target) > PAUSED_ELSEWHERE_SEC && !core.hasEndedBefore(target)
         : isFar(target);

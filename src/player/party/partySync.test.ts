@@ -38,7 +38,7 @@ test.each<[string, Device, Device]>([
     expect([...counted]).toEqual([null, 3, 2, 1]);
     expect(distance()).toBeLessThan(0.25);
 
-    // The host is still correcting its position after the start.
+    // The host is still correcting its position after the start, which must not undo this seek.
     a.transport.seekTo(2000);
     await pass(5000);
     expect(a.film.position).toBeGreaterThan(2000.5);

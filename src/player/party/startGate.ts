@@ -47,7 +47,7 @@ export function runStartGate(core: SyncCore): Unsubscribe {
     release: createTimer(clock),
     report: createTimer(clock),
   };
-  /** Not reset when the film starts, since the error reports still need it. */
+  /** The latest wait for the party's start. Not reset when the film starts, since the error reports still need it. */
   let arming: Arming | undefined;
   let isArming = false;
   let knownStartAt: number | null = null;

@@ -74,7 +74,7 @@ const initialSyncState = () => ({
   quietUntil: 0,
   lastCorrectionAt: null as number | null,
   lastCorrectionSeekAt: null as number | null,
-  /** After a simultaneous start, the host corrects its position too, and broadcasts nothing until it is in sync. */
+  /** The party's start, by which the host corrects its position. Until it is in sync, the host broadcasts nothing. */
   hostTimeline: null as { position: number; startAt: number; until: number } | null,
   hostOnTimeline: true,
   hold: null as { position: number; wasPaused: boolean } | null,

@@ -38,7 +38,7 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
   const isAtItsPlace = useEngineState(playback, (state) => isPartyPlayer && state.loaded && !state.resuming);
   const hasEnded = useEngineState(playback, (state) => isPartyPlayer && route.type === 'movie' && isAtEndOfFilm(state));
 
-  // After a change of source, the engine briefly reports the previous source's duration.
+  // After a change of source, ignores the previous source's duration, which the engine still reports briefly.
   const [measuredUri, setMeasuredUri] = useState(source.uri);
   if (duration === 0 && measuredUri !== source.uri) setMeasuredUri(source.uri);
   const ownDuration = measuredUri === source.uri ? duration : 0;

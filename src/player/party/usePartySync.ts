@@ -30,7 +30,7 @@ export function usePartySync(
   const showsRoomTitle = useEffectEvent(() => {
     const { isHost, media } = party.getState();
     if (!media) return true;
-    // The host's player announces its title once it has loaded, so the keys may differ until then.
+    // Until the host's player has loaded and announced its title, the room still has the previous one.
     if (isHost) return !own || own.roomKey === partyRoomKey(media);
     // A guest's player was opened with the parameters of the room's title, so it is outdated if those have changed.
     const wanted = partyStreamsParams(media);

@@ -79,7 +79,7 @@ interface PromptActions {
 export function createPromptsStore(clock: Clock, actions: PromptActions): PromptsStore {
   const noticeTimer = createTimer(clock);
   const autoSkipped = new Set<string>();
-  /** Once a next episode was offered, the player no longer closes at the end. */
+  /** The player closes at the end, unless it has offered a next episode. After `left`, updates are ignored. */
   let ending: 'closes' | 'offered' | 'dismissed' | 'left' = 'closes';
 
   return createStore<PromptsState>()((set, get) => {

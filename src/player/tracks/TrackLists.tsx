@@ -87,7 +87,7 @@ export function SubtitleList({ entries, preferred, selected, onSelect, syncActiv
   const view = subtitlePanelView({ entries, preferred, pinnedKey, source, language });
   const list = useRef<LegendListRef>(null);
   useIgnoreEarlyPresses(list, view.rows, keyOf);
-  // Add-ons may still be searching.
+  // The text says "yet", since add-ons may still be searching.
   if (entries.length === 0) return <PanelNote text={t('No subtitles found yet.')} />;
 
   return (

@@ -37,7 +37,7 @@ export interface TrackChange {
 
 type Server = ServerPlayRef | undefined;
 
-/** A transcoded stream has one audio track and no bitmap subtitles. Others must be requested from the server. */
+/** `server` if it transcodes. Other audio tracks and bitmap subtitles must then be requested from the server. */
 const conversionOf = (server: Server) => (server?.method === 'transcode' ? server : undefined);
 
 const idAfter = (prefix: string, key: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : undefined);

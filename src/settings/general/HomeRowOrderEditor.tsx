@@ -37,7 +37,7 @@ export function HomeRowOrderEditor() {
   const hidden = normalizeHiddenHomeRows(migrateRowIds(settings.hiddenHomeRows, catalogs), rowIds);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
   const anchorScroll = useScrollAnchor(scroller);
-  // The list keeps its first height, because `anchorScroll` may need room below the last row.
+  // The list keeps its first height, even if `anchorScroll` adds space below the last row.
   const [firstHeight, setFirstHeight] = useState<number>();
   const move = (id: string, step: -1 | 1, { currentTarget }: GestureResponderEvent) => {
     anchorScroll(currentTarget);

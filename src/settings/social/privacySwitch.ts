@@ -89,7 +89,7 @@ export function createPrivacySwitch(
       const write = () =>
         api.patch(path, { [requestField]: isOn }, options).then(
           () => isOn,
-          // The change may have been saved although the response was lost.
+          // If the response was lost, the change may have been saved: reads the value again.
           (failure) => (isRefusal(failure) ? Promise.reject(failure) : load()),
         );
       return value.move(isOn, write).catch(onFailure);

@@ -50,7 +50,7 @@ export const expectsPick = (input: LaunchInput): boolean =>
 
 const opening = (row: AddonStream | undefined): AutoPick | null => (row ? { kind: 'open', row } : null);
 
-/** Opens `row`. If there is none, shows the list as soon as the media servers have responded too. */
+/** Opens `row`. If there is none, waits for the media servers' rows before showing the list. */
 const openingOrList = ({ serverSearchDone }: PickInput, row: AddonStream | undefined): AutoPick | null =>
   opening(row) ?? (serverSearchDone ? { kind: 'nothing-to-pick' } : null);
 const isExternal = (row: AddonStream) => classifyStreamSource(row) === 'external';
@@ -123,8 +123,8 @@ function partyPick(input: PickInput): AutoPick | null {
 }
 
 /**
- * Returns the list's first row if no later response can change it: when sorted by add-on, once all add-ons before the
- * row's own have responded. Other orders need all responses.
+ * Returns the first row while add-ons are still responding, if their rows can only come after it. That is only certain
+ * when sorted by add-on.
  */
 function earlyFirstPlayRow({ settings, scan }: PickInput): AddonStream | undefined {
   const { streamSorting, maxFileSizeGb: limit } = settings;

@@ -17,10 +17,10 @@ export interface ScreenInput extends PickInput {
   cameOnline: boolean;
   /** The parameters that the screen last acted on; null before it has opened. */
   handledParams: StreamsRouteParams | null;
-  /** The failed sources with which the player last asked for another one. Prevents handling the same request twice. */
+  /** `failed` of the last `advance` step, so that the same request of the player isn't handled twice. */
   handledAdvance: FailedSources | null;
   pickStatus: PickStatus;
-  /** The row that is being opened, or that plays. */
+  /** State of the row that is being opened or is playing. Null if there is none. */
   opening: { isAutomatic: boolean; reachedPlayer: boolean } | null;
 }
 
@@ -40,8 +40,8 @@ export type Step =
  *
  * 1. Another title was opened: enter it.
  * 2. The screen is covered, or a row is being opened: do nothing.
- * 3. The player has closed: open the next row after failed ones, or search again. An outdated list is refreshed first,
- * since its links may have expired.
+ * 3. The parameters have changed: search again, or open the next row if the player asked for another source. An
+ * outdated list is refreshed first, since its links may have expired.
  * 4. The last search didn't include a new add-on: search again, unless a pick was made.
  * 5. The last search reached no add-on, and the connection is restored: search again.
  * 6. Try the automatic pick, until one was made.

@@ -19,10 +19,7 @@ function isSourceLabelOnlyHint(hint: string): boolean {
   return words.length >= 1 && words.length <= 3;
 }
 
-/**
- * Prefers the row with exactly this name, then one whose name contains it, then the best row of the add-on named in
- * `hint`.
- */
+/** Prefers the row named `hint`, then one whose name contains it, then the best row of the add-on named in `hint`. */
 export function resumeTitleChoice(
   rows: readonly AddonStream[],
   hint: string,

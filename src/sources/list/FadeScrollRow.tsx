@@ -55,7 +55,7 @@ interface FadingItemProps {
 
 function FadingItem({ offset, rowWidth, contentWidth, children }: FadingItemProps) {
   const [{ x, width }, setPlace] = useState({ x: 0, width: 0 });
-  // `x` counts from the left, but a right-to-left row starts at the right and has negative offsets.
+  // Left edge of the visible part at offset 0. Right-to-left rows start at the right end, with negative offsets.
   const leftAtRest = isRightToLeft() ? contentWidth - rowWidth : 0;
   const fade = useAnimatedStyle(() => {
     if (rowWidth === 0 || width === 0 || contentWidth <= rowWidth) return { opacity: 1 };

@@ -34,7 +34,7 @@ interface SourceListProps {
   header?: ReactElement;
   /** Shown after a search without results. */
   emptyBlock?: ReactElement | null;
-  /** Shown instead of `emptyBlock`, and of the notice for profiles without add-ons. */
+  /** Explains why there are no rows. Replaces `emptyBlock` and the notice for profiles without add-ons. */
   reason?: ReactElement | null;
   /** Set while rows may still arrive from elsewhere than the scan, so that the list isn't shown as empty yet. */
   awaitsOthers?: boolean;

@@ -18,7 +18,7 @@ import { playerParamsForRow } from './playerRoute';
 
 export interface OpenStreamServices {
   prepareP2p: P2pPick['prepare'];
-  /** Ends the previous playback from a media server, and resolves to the server's resume position for this one. */
+  /** Ends the previous playback from a media server, and resolves to the server's resume position for `ref`. */
   serverResumePoint(ref: ServerPlayRef, local: HistoryItem | undefined): Promise<number | null>;
   playVideoSiteId(id: string): Promise<boolean>;
   openLink(address: string): Promise<void>;
@@ -34,7 +34,7 @@ interface OpenRequest {
   quiet: boolean;
 }
 
-/** `ended` means that the viewer was shown a reason, or that the row has opened outside the app. */
+/** `ended` means that the row has opened outside the app, that it can't play, or that the viewer cancelled. */
 type OpenOutcome = { kind: 'player'; params: PlayerRouteParams } | { kind: 'no-sharers' | 'ended' };
 
 const cannotPlay = () =>

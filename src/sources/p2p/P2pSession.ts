@@ -3,7 +3,7 @@ import type { Fields } from '#/core/values/records';
 
 const POLL_MS = 250;
 
-/** Set `cancelled` to stop waiting until a torrent can play. */
+/** Set `cancelled` to true to stop waiting for a torrent. */
 export interface P2pCancelToken {
   cancelled: boolean;
 }

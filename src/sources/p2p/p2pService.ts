@@ -22,7 +22,7 @@ import {
 const SETTINGS_KEY = 'kinzo.p2p.v1';
 const SERVERS_KEY = 'kinzo.streamingServers.v1';
 const HEARTBEAT_TIMEOUT_MS = 3000;
-/** Limit for a streaming server's response to `/heartbeat`, which is much smaller. */
+/** Limit for a streaming server's response to `/heartbeat`, which is normally much smaller. */
 const MAX_RESPONSE_BYTES = 64 * 1024;
 
 /** Settings for torrents. They belong to the device, not to a user's profile. */
@@ -51,7 +51,7 @@ export interface P2pState {
   engineAvailable: boolean;
   options: P2pEngineOptions | null;
   servers: string[];
-  /** Only of servers that were checked since the app started. */
+  /** Status by server URL, for servers that were checked since the app started. */
   serverStatus: Record<string, StreamingServerStatus | undefined>;
   /** Hashes of torrents for which no peers were found since the app started. */
   noSharers: string[];

@@ -36,7 +36,7 @@ export interface ParsedStreamInfo {
   videoCodec: string | null;
   audioCodec: string | null;
   audioChannels: string | null;
-  /** The kind of low-quality recording, else the release's source. Null for a remux, see `isRemux`. */
+  /** Such as "CAM" for a low-quality recording, or "BluRay" for a proper release. Null if unknown or a remux. */
   source: string | null;
   isJunk: boolean;
   isRemux: boolean;

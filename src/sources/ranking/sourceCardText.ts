@@ -15,7 +15,7 @@ const AGGREGATOR_PREFIX = /^\[[^\]]*\]\s*(?!\s)[^@\n]*@\s*[^/\s]+\/\s*/;
 
 const LANGUAGE_LINE = /[\u{1f1e6}-\u{1f1ff}]{2}|[🌐🗣]|\b(?:multi|dual)[ -]?(?:audio|subs?|langs?|languages?)\b/iu;
 
-/** Language lists may wrap to a second line. */
+/** Whether `line` lists languages, and may therefore wrap to a second line. */
 export const isLanguageLine = (line: string): boolean => LANGUAGE_LINE.test(line);
 
 /** Drops blank lines at the start and end, and merges consecutive ones. */

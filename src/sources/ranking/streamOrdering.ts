@@ -141,9 +141,9 @@ const SORTINGS: Record<StreamSorting, (streams: Streams, order: StreamOrder) => 
 };
 
 /**
- * Sorts every list of sources: by quality and without duplicates, or in the add-ons' order. With a size limit, files
- * above it come after the others, followed by cinema recordings and the like, which are small but hardly watchable.
- * Torrents come last.
+ * Sorts every list of sources: by quality and without duplicates, or in the add-ons' order. Torrents come after all
+ * other sources. With a size limit, both groups end with the files above it, and then low-quality recordings, which are
+ * small but hardly watchable.
  */
 export function orderStreams(streams: Streams, order: StreamOrder): AddonStream[] {
   const { streamSorting, maxFileSizeGb } = order;

@@ -23,7 +23,7 @@ function episodeLabel(
   { episodeId = '', ...route }: StreamsRouteParams,
   video: { season?: number; episode?: number } | undefined,
 ) {
-  // Ids of anime catalogues contain the absolute episode number. In other ids, a trailing number has no meaning.
+  // Episodes in anime catalogues have no season, only a number.
   const absolute = parseAnimeRef(episodeId)?.episode;
   if (absolute !== undefined) return `E${absolute}`;
   const named = episodeNumbersFromId(episodeId);

@@ -89,7 +89,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
   const openings = createLatestRun();
   const rowTime = (params: StreamsRouteParams) =>
     parseTime(dependencies.historyRow(titleIdentity(params))?.watchedAt) ?? Date.now();
-  /** `watchedAt` of the title's history row when the parameters were set, by the clock of the device that wrote it. */
+  /** The history row's `watchedAt` when the parameters were set. A later one means that more has been watched. */
   let watchedBefore = rowTime(firstParams);
   let hasPlayed = false;
   let isSettling = false;
@@ -118,7 +118,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
 
   function search(reason: ScanReason): void {
     const { params, scan: last } = getState();
-    // With a list on screen, a refresh must not start playback.
+    // A retry repeats the automatic pick only if the list is empty: playback must not start while the viewer reads it.
     const isEmpty = last.orderedRows.length === 0;
     const picksAgain = reason === 'reopen' || ((reason === 'retry' || reason === 'online') && isEmpty);
     beginPlayAttempt(isResumeLaunch(params) ? 'resume' : params.type === 'series' ? 'series' : 'movie');
@@ -166,7 +166,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     if (savedFile) void playDownload(savedFile);
   }
 
-  /** Plays the next episode's download without waiting for the search, which often finds no sources. */
+  /** Plays the next episode's download without waiting for the search, which finds nothing while offline. */
   async function playDownload(savedFile: Promise<string | undefined>): Promise<void> {
     const isCurrent = openings.begin();
     setState({ opening: { isAutomatic: true, reachedPlayer: false } });

@@ -29,7 +29,7 @@ function languageOf({ language, title }: PlayerAudioTrack): string | undefined {
 
 /**
  * Returns the id of a better track, or null to keep the current one. The video view only compares languages, so it may
- * select a commentary track if the film itself is in another language. The film's own audio is better then.
+ * select commentary in the preferred language. If the film has no audio in it, its default track is better.
  */
 function autoSelectAudioTrack(tracks: readonly PlayerAudioTrack[], audioLanguage: string): string | null {
   const wanted = normLangCode(audioLanguage);

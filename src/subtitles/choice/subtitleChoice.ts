@@ -111,7 +111,7 @@ export const autoSubtitleMayChoose = ({ origin, toRestore }: SubtitleChoice, off
 
 export const isAutoPicked = ({ origin }: SubtitleChoice): boolean => origin === 'auto' || origin === 'off-by-default';
 
-/** Automatic choices aren't saved, so that the next playback chooses by its own settings. */
+/** Automatic choices aren't saved, so that changed settings apply to the next playback. */
 export function subtitleValueToSave(choice: SubtitleChoice, tracks: readonly PlayerSubtitleTrack[]): string | null {
   const { selection } = choice;
   if (isAutoPicked(choice)) return null;

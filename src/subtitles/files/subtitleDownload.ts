@@ -69,8 +69,7 @@ export async function loadSubtitleFile(
   const slicing = { clock: source.clock, isCancelled: () => signal.aborted };
   const { result } = await runInSlices(readSubtitleFile(bytes, entry.languageCode), slicing);
   if (result?.cues.length) return result;
-  // A captive portal may have sent its login page instead of the file. Any other content comes from the host itself,
-  // even if only the local network is reachable.
+  // Without cues, the file is unusable for good, unless a captive portal has sent its login page instead.
   const isPage = isWebPage({ headers: {}, text: () => new TextDecoder().decode(bytes.subarray(0, 512)) });
   return isPage && (await source.isNetworkClosed()) ? null : 'unusable';
 }

@@ -25,7 +25,7 @@ export interface SubtitlePanelEntry extends LanguageInfo {
   hearingImpaired: boolean;
   default: boolean;
   tag?: string | null;
-  /** Index in its original list. */
+  /** Index among the entries with the same `source`. */
   order: number;
 }
 

@@ -1,5 +1,5 @@
 export interface EbmlElement {
-  /** Includes the length marker, as in the standard's list of ids. */
+  /** Includes the leading bits that give its length, as in the standard's list of ids. */
   id: number;
   /** Offsets of the element and of its payload. */
   start: number;

@@ -8,13 +8,13 @@ const MKV_CUES_CAP = 4_194_304;
 const MKV_CUE_TIMES_CAP = 20_000;
 const POINTS_PER_TURN = 128;
 
-/** In milliseconds, ascending. */
+/** In milliseconds, sorted by start. `durations` is null if any is missing. */
 export interface CueTimes {
   starts: readonly number[];
   durations: readonly number[] | null;
 }
 
-/** Keyed by the track's number in the file. */
+/** The number of cues and their times, keyed by the track's number in the file. */
 export interface MkvCueIndex {
   counts: Map<number, number>;
   times: Map<number, CueTimes>;

@@ -50,14 +50,14 @@ export function findMkvTimecodeScale(head: Uint8Array, segment: EbmlElement): nu
   return USUAL_SCALE;
 }
 
-/** In milliseconds. NaN for values that the index lacks. */
+/** Times are in milliseconds. Values that the index lacks are NaN. */
 interface MkvCue {
   track: number;
   start: number;
   duration: number;
 }
 
-/** The cues that begin at one point of the index, at most one per track. */
+/** The cues in one cue point of the index. They begin at the same time, in different tracks. */
 export function* cuesOfPoint(bytes: Uint8Array, point: EbmlElement, scale: number): Generator<MkvCue> {
   if (point.id !== MKV_ID.cuePoint) return;
   const msPerTick = scale / 1_000_000;

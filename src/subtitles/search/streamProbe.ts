@@ -22,7 +22,7 @@ export type StreamProbe = (url: string, headers: Record<string, string>) => Stre
 const RANGE_TIMEOUT_MS = 8000;
 const REMEMBERED_STREAMS = 16;
 
-/** Probing a URL starts reading the beginning of the file. */
+/** The first probe of a URL immediately requests the beginning of the file. */
 export function createStreamProbe({ openHttp, clock }: ByteSource): StreamProbe {
   const probed = new Map<string, StreamInfo>();
 

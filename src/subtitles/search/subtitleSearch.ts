@@ -27,7 +27,7 @@ export interface SubtitleQuery {
 }
 
 const MAX_PER_LANGUAGE = 5;
-/** Maximum delay between retries. It is long, since some add-ons always fail, and a film may stay paused all night. */
+/** Maximum delay between retries. Long, so that a failing add-on gets few requests while a film is paused for hours. */
 const MAX_GAP_MS = 600_000;
 
 function titleOf({ id, season, episode, videoId }: SubtitleQuery): { type: string; id: string } {
@@ -117,7 +117,7 @@ export async function searchSubtitles(
   return results.flat();
 }
 
-/** Requests for the files only contain the stream's authorization headers. */
+/** The subtitle files are requested with only the stream's authorization headers. */
 export function mediaServerSubtitles(
   server: ServerPlayRef | null | undefined,
   streamHeaders: Record<string, string>,

@@ -45,7 +45,7 @@ export function createActiveFile({ clock, load, timingMemory, reportTiming }: Tr
     follow(entry: OnlineSubtitle | undefined, streamUrl: string): void {
       task.run([entry, streamUrl], (signal) => entry && start(entry, streamUrl, signal));
     },
-    /** Whether `offset` was set for the unaligned subtitle. Undefined if this device doesn't know. */
+    /** Whether the user set `offset` without automatic alignment. Undefined if this device doesn't know. */
     isTimedByHand(offset: number): boolean | undefined {
       if (offset === 0) return false;
       return active?.correction.ms === Math.round(offset * 1000) ? active.correction.byHand : undefined;

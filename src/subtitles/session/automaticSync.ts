@@ -17,7 +17,7 @@ interface SyncRequest {
   isOn: boolean;
   /** The user's current correction, in seconds. */
   offset: number;
-  /** Whether `offset` was set for the unaligned subtitle, which then isn't aligned. Undefined if unknown. */
+  /** Whether the user set `offset` without automatic alignment, which is then skipped. Undefined if unknown. */
   isTimedByHand: boolean | undefined;
   engine: string;
 }
@@ -34,7 +34,7 @@ function standsInFor(aligned: readonly SubtitleCue[], cues: readonly SubtitleCue
   return left < Math.abs(offset) * cues.length;
 }
 
-/** Aligns the online subtitle with the video's own track. The user's corrections are added to the alignment. */
+/** Aligns the online subtitle with an embedded subtitle track. The user's corrections are added to the alignment. */
 export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: TrackServices, onChange: () => void) {
   const task = createKeyedTask();
   const dropped = new Set<string>();

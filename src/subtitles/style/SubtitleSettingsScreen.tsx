@@ -39,7 +39,7 @@ const BACK_SIZE = 40;
 /** Maximum height of the preview as a share of the window's, since it stays visible while the rest scrolls. */
 const MAX_PREVIEW_SHARE = 0.4;
 
-/** Settings for the look of subtitles, with a preview in the shape of the player. */
+/** Settings for the look of subtitles, with a preview in the player's aspect ratio. */
 export function SubtitleSettingsScreen() {
   const styles = useThemedStyles(themedStyles);
   const insets = useSafeAreaInsets();

@@ -6,7 +6,7 @@ import { SubtitleLayoutSliders } from './SubtitleLayoutSliders';
 import type { SubtitleDraftStore } from './subtitleDraft';
 import { usePhoneSubtitle } from './usePhoneSubtitle';
 
-/** Size and position, for the player's side panel. */
+/** Sliders for the subtitles' size and position, in the player's side panel. */
 export function SubtitleStyleTab({ store }: { store: SubtitleDraftStore }) {
   const styles = useThemedStyles(themedStyles);
   const { layout, setLayout } = usePhoneSubtitle();

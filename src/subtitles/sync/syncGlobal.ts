@@ -2,12 +2,15 @@ import type { Work } from '../slicedWork';
 import { type IntervalUnion, type OffsetSearchResult, scanOffsets, searchOffset, unionOf } from './syncOverlap';
 import { SYNC_P, type SyncInterval } from './syncTypes';
 
-/** The two lists to align, each with at least one interval. */
+/**
+ * The intervals of the video's track (`ref`) and of the subtitle (`tgt`), with overlapping ones merged. `intervals` are
+ * the subtitle's before merging. None of the lists is empty.
+ */
 export interface SyncLists {
   ref: IntervalUnion;
   tgt: IntervalUnion;
   intervals: readonly SyncInterval[];
-  /** Length of the shorter list divided by that of the longer one. */
+  /** Number of cues in the shorter list, divided by that in the longer one. */
   countRatio: number;
 }
 

@@ -1,7 +1,7 @@
 import type { Work } from '../slicedWork';
 import { SYNC_P, type SyncInterval } from './syncTypes';
 
-/** The time that a sorted list covers, as separate intervals. */
+/** Sorted intervals that don't overlap: their starts, their ends and their total length. */
 export interface IntervalUnion {
   s: Float64Array;
   e: Float64Array;

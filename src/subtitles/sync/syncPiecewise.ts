@@ -39,9 +39,9 @@ function* candidateOffsets({ ref, tgt, intervals }: SyncLists, a: number): Work<
 }
 
 /**
- * Assigns an offset to each interval, so that the most time is covered. Each change of offset has a penalty, and
- * their number is limited. This is dynamic programming, where a state is an offset with the number of changes so far.
- * On a tie, the offset stays.
+ * Assigns an offset to each interval, so that the subtitle overlaps the video's track as much as possible. Each change
+ * of offset has a penalty, and their number is limited. This is dynamic programming, where a state is an offset with
+ * the number of changes so far. On a tie, the offset stays.
  */
 function* bestRuns({ ref, tgt, intervals }: SyncLists, a: number, offsets: readonly number[]): Work<Run[]> {
   const levels = SYNC_P.SPLIT_MAX + 1;

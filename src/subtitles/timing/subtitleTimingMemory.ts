@@ -26,7 +26,7 @@ export function* subtitleTimingSubKey(text: string): Work<string> {
 
 export interface SubtitleCorrection {
   ms: number;
-  /** Whether the correction was made on the unaligned subtitle. Undefined in data of older versions. */
+  /** Whether the correction was made without automatic alignment. Undefined in data of older versions. */
   byHand: boolean | undefined;
 }
 

@@ -33,7 +33,7 @@ export const TABLET_UI_SCALE = scaleOfScreen();
 
 const createSheet = StyleSheet.create as (styles: NamedStyles) => NamedStyles;
 
-/** Replaces `StyleSheet.create` on tablets. Sizes, positions, radii and borders aren't scaled. */
+/** Replaces `StyleSheet.create` on tablets. Scales text and spacing, but not widths, heights, positions or borders. */
 function scaledCreate(styles: NamedStyles): NamedStyles {
   const scaled: NamedStyles = {};
   for (const [name, style] of Object.entries(styles)) {
@@ -53,7 +53,7 @@ function scaledCreate(styles: NamedStyles): NamedStyles {
 
 if (TABLET_UI_SCALE !== 1) {
   Object.assign(StyleSheet, { create: scaledCreate });
-  // Logged later, because the browser parses a file again to locate a log call made while the file loads.
+  // Logs only after the file has loaded. Otherwise the browser would parse the file again to locate the log call.
   queueMicrotask(() =>
     console.log(`[tabletFontScale] style sheets scale text, line heights and spacing by ${TABLET_UI_SCALE}`),
   );

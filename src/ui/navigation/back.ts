@@ -24,8 +24,8 @@ export function addBackStep(step: BackStep): Unsubscribe {
 }
 
 /**
- * Closes the top overlay, else runs the screen's back step, else leaves the screen. From the other tabs, back leads to
- * Home, where exiting the app takes two presses. Escape never leaves a tab. Returns false if the app should exit.
+ * Closes the top overlay, else runs the screen's back step, else leaves the screen. From tabs other than Home, back
+ * leads to Home, where exiting the app takes two presses. Escape never leaves a tab. Returns false to exit the app.
  */
 export function handleBackPress(press: BackPress): boolean {
   const wasAskedAt = askedAt;

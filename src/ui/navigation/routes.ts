@@ -20,12 +20,12 @@ export interface MetadataRouteParams {
   season?: number;
 }
 
-/** Identifies an episode in the history and for trackers, if its own id doesn't. */
+/** How the history and the trackers identify an episode, since its own id may be known to one add-on only. */
 interface EpisodeTracking {
   season?: number;
   episode?: number;
   trackingImdbId?: string;
-  /** The episode has no IMDb id, so it isn't saved to the history. */
+  /** The film or episode has no IMDb id, so it isn't saved to the history. */
   untracked?: boolean;
   /** The episode in an anime catalogue, as "namespace:id:episode". */
   anime?: string;
@@ -70,7 +70,7 @@ export interface StreamsRouteParams extends EpisodeTracking, TitleArt, TrackChoi
   partyMatchToken?: string;
 }
 
-/** The row of the sources list that plays. */
+/** Position of the playing source in the list of sources. */
 export interface SourcePick {
   index: number;
   total: number;

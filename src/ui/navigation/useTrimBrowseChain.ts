@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { chainRoutesToDrop } from './browseChain';
 import type { RootNavigation } from './routes';
 
-/** Drops the oldest pages of a long browse chain from the stack whenever a screen has opened. */
+/** Whenever a screen has opened, drops the oldest pages of a long chain of title and person pages from the stack. */
 export function useTrimBrowseChain(): void {
   const navigation = useNavigation<RootNavigation>();
   useEffect(

@@ -4,7 +4,7 @@ import { KinzoBackdropBlur } from '#/platform/views/KinzoBackdropBlur';
 
 const BLUR_BEHIND_SIGMA = 12;
 
-/** Older systems can't blur a moving background. Glass is nearly opaque there. */
+/** Older systems can't blur a moving background, so frosted glass is nearly opaque there. */
 const CAN_BLUR = deviceInfo.platformVersion >= 31;
 const BlurView = CAN_BLUR ? KinzoBackdropBlur : undefined;
 

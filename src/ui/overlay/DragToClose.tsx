@@ -28,7 +28,7 @@ export function DragToClose({ onClose, children }: { onClose: () => void; childr
     failOffsetX: [-16, 16],
     onBegin: (event) => {
       'worklet';
-      // Measured from the touch, so that the distance before the gesture activated counts too.
+      // The drag starts at the touch, so that it includes the distance before the gesture activates.
       fingerY.set(event.absoluteY);
     },
     onUpdate: (event) => {

@@ -6,9 +6,8 @@ interface BackdropLayer {
 }
 
 /**
- * Finds the view that each layer blurs: the topmost open and closable layer beneath it, or else the app. If that layer
- * has no blur, those above it have none either. A closing layer keeps its blur, but isn't blurred by others, since it
- * is about to disappear. `onTop` is the view that a new top layer would blur.
+ * Finds the view that each layer blurs: the next layer beneath it that is open and has `onRequestClose`, or else the
+ * app. If that layer has no blur, those above it have none either. `onTop` is the view that a new top layer would blur.
  */
 export function backdropSources(
   layers: readonly BackdropLayer[],

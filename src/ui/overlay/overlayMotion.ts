@@ -16,7 +16,7 @@ export const isOpenPhase = (phase: OverlayPhase): boolean => phase !== 'closed' 
 export const overlayTimings = (variant: OverlayVariant): { in: number; out: number } =>
   variant === 'dialog' ? motion.dialogDurations : motion.overlayDurations;
 
-/** Not quite opaque, which spares a repaint at the end of the animation. */
+/** Opacity of an open overlay. Slightly below 1, which avoids a repaint at the end of the animation. */
 const OPEN_REST = 254 / 255;
 
 /** Applies `shape` to the progress of a Bézier curve. Returns points for a CSS `linear()` easing. */
@@ -53,7 +53,7 @@ const panelPoses = (travel: number): Poses => ({
   after: [{ translateX: travel }],
 });
 
-/** Panels open at the end of the writing direction: on the left in right-to-left languages. */
+/** For right-to-left languages, in which side panels open on the left. */
 const PANEL_AT_LEFT = panelPoses(-motion.overlayTravel);
 
 const POSES: Record<OverlayVariant, Poses> = {

@@ -51,7 +51,7 @@ export function SettingsModal({
       aria-label={title}
       onRequestClose={back?.onPress ?? onClose}
       dismissOnScrimPress={dismissOnScrimPress}
-      // Blocks presses on the screen beneath, even if they don't close the dialog.
+      // Blocks presses on the screen beneath, which the overlay lets through if `dismissOnScrimPress` is false.
       backdrop={!dismissOnScrimPress && <View style={StyleSheet.absoluteFill} />}
       surfaceStyle={[styles.surface, size]}
     >

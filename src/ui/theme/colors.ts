@@ -78,7 +78,7 @@ export function buildColors(p: PaletteColors) {
     border: 'rgba(255, 255, 255, 0.08)',
     popupBorder: withAlpha(p.primary, 0.08),
     borderHover: withAlpha(p.focus, 0.34),
-    // fixed
+    // neutral colours
     white: '#eeeeef',
     black: '#000000',
     overlay: 'rgba(0, 0, 0, 0.6)',

@@ -1,7 +1,7 @@
 import { type Message, message, t } from '#/i18n/messages';
 import type { ThemeId } from './themeIds';
 
-/** All colours are six-digit hexadecimal texts in lower case. */
+/** Colours in the form "#rrggbb", in lower case. */
 export interface PaletteColors {
   /** Deepest background: the screen root and the system bars. */
   readonly background0: string;

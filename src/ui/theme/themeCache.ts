@@ -78,7 +78,7 @@ export function writeCachedResolvedTheme(record: CachedTheme): void {
   try {
     storage.setJSON(themeCacheKey(record), record);
   } catch {
-    // The theme applies anyway, and the next start requests it again.
+    // The theme applies even if it can't be cached, and the next start requests it again.
   }
 }
 

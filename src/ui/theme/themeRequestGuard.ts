@@ -24,7 +24,7 @@ export class ThemeRequestGuard {
     this.appliedSequence = -1;
   }
 
-  /** Null if there is no profile to request a theme for. */
+  /** Returns the ticket for a new request, or null if there is no profile to request a theme for. */
   begin(): ThemeTicket | null {
     if (!this.scope) return null;
     this.sequence += 1;

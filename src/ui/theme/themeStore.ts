@@ -85,7 +85,7 @@ export function createThemeStore(request: ThemeRequest) {
   }
 
   function refreshTheme(): void {
-    // The current theme stays, and the next refresh tries again.
+    // If the request fails, the current theme stays, and the next refresh tries again.
     exchange().catch(() => {});
   }
 

@@ -106,7 +106,7 @@ function SnowFall({ windowWidth, height, originY, scrollY }: SnowFallProps) {
             <PictureColumns
               columns={snowColumns(depth, windowWidth, originY)}
               width={windowWidth + 2 * margin}
-              // Extra height: the snow falls by one period of its pattern, and a list scrolls it by up to another.
+              // Extra height: one period of the pattern for the falling motion, and another one for scrolling.
               height={height + (scrollY ? 2 : 1) * period}
             />
           </View>

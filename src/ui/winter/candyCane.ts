@@ -8,7 +8,7 @@ const CANDY_MIX = '#f29794';
 const CANDY_BLEND = 1 / 3;
 const STRIPE_PERCENT = 25;
 
-/** Two red and two white stripes whose ends meet, so that the tile repeats without a seam. */
+/** Gradient stops for red and white stripes. The first and last colour match, so that the tile repeats seamlessly. */
 export function candyCaneStops(): string {
   const blend = (STRIPE_PERCENT * CANDY_BLEND) / 2;
   const stops: [string, number][] = [[CANDY_MIX, 0]];

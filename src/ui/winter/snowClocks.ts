@@ -68,7 +68,7 @@ export function useSnowRun(): number {
   return useSyncExternalStore(resumed.add, () => run);
 }
 
-/** A negative delay, which starts a loop at its position for `time`. */
+/** A negative animation delay, which starts a loop at the position that it has at `time`. */
 export function loopDelay(time: number, phase: number, period: number) {
   return animationDelay(-loopPhase(time + phase * period, period) * period);
 }

@@ -178,8 +178,8 @@ export function loopPhase(t: number, period: number): number {
 }
 
 /**
- * One sway from the far left to the far right and back, in whole pixels: each position `x`, and the share of the cycle
- * `at` which it is reached.
+ * Steps of one sway from the far left to the far right and back, in whole pixels. `at` is the share of the cycle after
+ * which the snow is at `x`.
  */
 export function snowSwaySteps(pixels: number): { at: number; x: number }[] {
   /** Share of the cycle at which the flake passes `x` on its way to the right. */
@@ -223,7 +223,7 @@ export function createSnowClock(origin = 0): SnowClock {
   };
 }
 
-/** Mirroring tiles hides that one image is repeated. The pattern repeats every three rows. */
+/** How a tile is mirrored, which hides that all show the same image. The pattern repeats every three rows. */
 export function snowRowFlip(row: number, column: number): { flipX: boolean; flipY: boolean } {
   const q = ((row % 3) + 3) % 3;
   return { flipX: (q === 2) !== (column % 2 !== 0), flipY: q >= 1 };

@@ -2,7 +2,7 @@ import type { InstalledAddon } from '../../addonTypes';
 
 export type ExportFormat = 'urls' | 'json';
 
-/** Exports the list in a format that other apps can import. Leaves out which add-ons are switched off. */
+/** Exports the list in a format that other apps can import. Switched-off add-ons are exported like all others. */
 export function exportAddons(addons: readonly InstalledAddon[], format: ExportFormat): string {
   if (format === 'urls') return addons.map(({ manifestUrl }) => manifestUrl).join('\n');
   const entries = addons.map(({ manifestUrl, manifest: { seededAs: _, earlierIds: __, ...manifest } }) => ({

@@ -27,7 +27,7 @@ interface HeroBackdropProps {
   wantsArt: boolean;
   /** Whether the title's poster may be looked up on the network. Otherwise only a cached one is used. */
   lookup: boolean;
-  /** Whether this is the visible slide. */
+  /** Whether this is the active slide. Determines the image's loading priority on mount. */
   isFirst: boolean;
   pxWidth: number;
   /** Called once the image has loaded or failed. */

@@ -30,7 +30,7 @@ interface HeroInfoProps {
   onPress: (item: CatalogItem) => void;
   enrich: EnrichEntries;
   enrichPending: boolean;
-  /** Returns the blur source behind the badges, from the image's URL. */
+  /** Describes the carousel's image with this URL for the badges, which blur it behind their text. */
   frost: (uri: string) => BlurSource;
   /** URL of each slide's loaded image, by card key. */
   settledPictures: Readonly<Record<string, string>>;

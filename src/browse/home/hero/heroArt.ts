@@ -66,7 +66,7 @@ interface HeroArtLookup {
 interface Remembered {
   /** The poster's path, or null. */
   p: string | null;
-  /** Epoch milliseconds. */
+  /** When the poster was looked up, in epoch milliseconds. */
   t: number;
 }
 

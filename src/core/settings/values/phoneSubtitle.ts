@@ -147,7 +147,7 @@ export function phoneSubtitleWire(settings: PhoneSubtitleSettings, playerHeight:
 
 /**
  * Merges the subtitle look from the backend into the settings. Missing or invalid fields keep their local values.
- * `needsLayoutWrite` means that the backend has no layout for phones, so the local one must be stored.
+ * `needsLayoutWrite` means that the backend sent no valid layout for phones: the caller must add one to the settings.
  */
 export function applyPulledPhoneSubtitle<Settings extends PhoneSubtitleSettings>(
   settings: Settings,

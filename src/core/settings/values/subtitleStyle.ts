@@ -168,7 +168,7 @@ interface SubtitleLayoutRequest {
   screen: SubtitleScreen;
   sizePercent?: number;
   positionPercent?: number;
-  /** Height that the device covers at the bottom. Subtitles stay above it. */
+  /** Height that system bars cover at the bottom. Subtitles stay above them. */
   safeBottomPx?: number;
 }
 

@@ -53,8 +53,8 @@ export default function Winter() {
 }
 
 const styles = StyleSheet.create({
-  // As wide as the window, like a screen, since the snow always is. Drawing the part beyond a narrower view would cost
-  // more than the visible part.
+  // As wide as the window, like the snow. Snow beyond the edge of a narrower view would take longer to draw than the
+  // visible part.
   screen: { height: 560, marginHorizontal: -16, overflow: 'hidden' },
   list: { flex: 1, marginTop: 60 },
   cards: { flexDirection: 'row', flexWrap: 'wrap', gap: 16, padding: 16 },

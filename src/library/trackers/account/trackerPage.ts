@@ -38,7 +38,7 @@ interface TrackerPageServices {
   clock: Clock;
   openLink(address: string): Promise<void>;
   showDialog(request: DialogRequest): void;
-  /** Icon of the dialog that offers the catch-up. */
+  /** Icon of the dialog that offers to send titles to the tracker. */
   catchUpIcon?: NonNullable<DialogRequest['icon']>;
 }
 
@@ -71,7 +71,7 @@ export function createTrackerPage(services: TrackerPageServices) {
 
   function showPin(pin: TrackerPinStart): void {
     endPolling();
-    // The previous code may have expired while this one was requested.
+    // Clears `hasCodeExpired`, since the previous code may have expired during the request.
     store.setState({ pin, hasCodeExpired: false });
     if (!service.pollPin) return;
     endPolling = pollPin(clock, pin, service.pollPin, {

@@ -25,7 +25,7 @@ async function checkAwayAddress(text: string, entry: MediaServerEntry): Promise<
 export function RemoteAddressOffer({ entry }: { entry: MediaServerEntry }) {
   const { updateEntry } = useMediaServers();
   const { primary } = useThemeColors();
-  /** Null until the user accepts the offer. */
+  /** The typed address, or null until the user accepts the offer. */
   const [text, setText] = useState<string | null>(null);
   const [problem, setProblem] = useState<string>();
   const [isChecking, setChecking] = useState(false);

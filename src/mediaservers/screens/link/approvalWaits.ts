@@ -63,7 +63,7 @@ export async function waitForHandoff(
     if (!isCurrent()) break;
     const isApproved = secret && (await client.quickConnectApproved(secret).catch(() => false));
     if (isApproved && isCurrent()) return client.authenticateWithQuickConnect(secret);
-    // A failed request doesn't mean that the hand-off has ended.
+    // Keeps polling if this request fails, since the other device may still approve.
     const result = await handoff.pollHandoff(request.requestId).catch(() => undefined);
     if (result === undefined) continue;
     if (!result || pollOutcome(result) === 'ended') break;

@@ -38,7 +38,7 @@ export async function checkAddress(
   const away = outside?.url;
   let reachedAt = home.url;
   let found = await detectServer(reachedAt);
-  // In another network, a different server may respond at the home address.
+  // Tries the away address if the home address fails or, in another network, leads to a different server.
   if (away && ('error' in found || isAnother(found.serverId))) {
     const second = await detectServer(away);
     if ('error' in found || !('error' in second)) [reachedAt, found] = [away, second];

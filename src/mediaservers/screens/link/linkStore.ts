@@ -65,8 +65,8 @@ function distanceFromHome(address: string): number {
 }
 
 /**
- * The addresses of an entry after signing in. After a sign-in from outside, the account's other devices still need the
- * home address, and vice versa. The new address therefore only replaces the most similar one.
+ * The addresses of an entry after signing in. A new address replaces either the home address or the one for outside,
+ * whichever is more similar, since the account's other devices may still need the other one.
  */
 function addressesAfter(
   { address, reachedAt }: FoundServer,

@@ -30,7 +30,7 @@ export function ServerLibraries({ entry, isOnline }: { entry: MediaServerEntry; 
       .then(librariesOf)
       .then(
         (found) => isCurrent && setLibraries(found ?? []),
-        // `ServerCard` shows the server's status.
+        // Failures are ignored, since `ServerCard` shows the server's status.
         () => {},
       );
     return () => {

@@ -75,8 +75,8 @@ export function playAdaptive(
     own.addEventListener('streaming', () => {
       text = own.getTextTracks();
       const first = text[Math.max(0, requestedText())];
-      // Shaka Player takes the offset of subtitle times from video segments, and only while a text track is loaded. A
-      // track selected after the last segment would stay empty, so one is always loaded.
+      // Always loads a text track, even if none is shown. Only then does Shaka Player take the offset of subtitle times
+      // from the video segments. Otherwise, a track selected after the last segment would stay empty.
       if (first) own.configure({ preferredText: [{ language: first.language, forced: first.forced }] });
     });
     await own.load(film.playlistAddress, startAt > 0 ? startAt : null, TYPES[type]);
@@ -222,7 +222,7 @@ export function playAdaptive(
       .find((format) => !MediaSource.isTypeSupported(`${kindOf(format)}/mp4; codecs="${format}"`));
   }
 
-  /** Returns null if there is no ffmpeg, or if it can't read the film either. */
+  /** Lists the film's streams with ffmpeg. Returns null if there is no ffmpeg, or if it can't read the film. */
   const probe = () => (film.canConvert ? film.contents().catch(() => null) : null);
 
   async function explain({ category, code }: shaka.util.Error): Promise<VideoFailure> {

@@ -29,12 +29,12 @@ const BEFORE_END_S = 2;
 const LATE_S = 0.4;
 
 interface FeedListener {
-  /** A new run reads the film from `at` on. */
+  /** The feed starts or restarts, and reads the film from `at` on. */
   begins(at: number): void;
   message(message: FeedMessage): void;
   /** The copied video begins later than requested, since the browser has dropped its first frames. */
   beginsLate(): void;
-  /** The sound starts late, which not every file declares. Firefox can't play anything before it. */
+  /** The film's sound only starts at `at`, which not every file declares. Firefox can't play the film before that. */
   soundBegins(at: number): void;
   /** The video is converted more slowly than it plays. */
   fallsBehind(plan: FeedPlan): void;
@@ -187,8 +187,8 @@ export class Feed {
       if (signal.aborted) return;
       const { buffered } = this.controller.element;
       if (!hasBuffered && buffered.length > 0 && buffered.start(0) > dueAt) {
-        // Either the sound or the picture begins late. The sound is tried first, since filling its gap with silence
-        // costs little.
+        // Either the sound or the picture begins late. The sound is assumed first: converting it, with silence at the
+        // start, is cheaper than converting the picture.
         if (copiesSound && buffered.start(0) > LATE_SOUND_S) return this.listener.soundBegins(buffered.start(0));
         if (copiesPicture) return this.listener.beginsLate();
       }

@@ -25,8 +25,8 @@ const PROBE_WAIT_MS = 3000;
 /** A feed that breaks off is restarted, unless the last one broke off within this many seconds of the same position. */
 const RESTART_DISTANCE_S = 10;
 /**
- * A stream that ends earlier counts as live, even if a new request returns the same data: a live channel may repeat its
- * last seconds.
+ * A stream that ends within this many seconds counts as live, even if a new request returns the same data: a live
+ * channel may repeat its last seconds.
  */
 const MIN_RECORDING_S = 30;
 
@@ -96,8 +96,8 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
           if (!isHalved) {
             isHalved = true;
             applyTracks();
-            // While a subtitle is drawn into the picture, a slow conversion isn't reported as a failure: without the
-            // subtitle, the film may play.
+            // A slow conversion is a failure, unless it draws a subtitle into the picture: it may be fast enough once
+            // the user turns the subtitle off.
           } else if (request.burn === undefined) controller.failed(slowFailure());
         },
         soundBegins(from) {

@@ -16,7 +16,7 @@ export class FileTexts {
   private readonly feedReaders = new Map<number, LineReader>();
   private readonly readApart = new Set<number>();
   private selected = -1;
-  /** Where the feed starts. `caughtUp` is the track and start for which earlier cues were last loaded. */
+  /** Where the feed starts, in seconds. `caughtUp` holds the track and the start for which `catchUp` last ran. */
   private readFrom = 0;
   private caughtUp = '';
 

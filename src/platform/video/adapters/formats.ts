@@ -39,7 +39,7 @@ function videoFormat({ codec, profile = '', level = 0, pixelFormat }: FilmVideo)
   }
 }
 
-/** Codec string of a sound format in an MP4, or null. Firefox claims to play MP3 in an MP4, but ignores it. */
+/** Codec string of a sound format in an MP4, or null. MP3 has none, since Firefox only claims to play it in an MP4. */
 function audioFormat({ codec, profile = '' }: FilmAudio): string | null {
   switch (codec) {
     case 'aac':
@@ -56,7 +56,7 @@ function audioFormat({ codec, profile = '' }: FilmAudio): string | null {
   }
 }
 
-/** Channel layouts that AAC identifies by a number. With more than two channels, browsers can't decode others. */
+/** Channel layouts that AAC identifies by a number. Browsers can't decode any other with more than two channels. */
 const NUMBERED_LAYOUTS = new Set(['3.0', '4.0', '5.0', '5.1', '7.1(wide)']);
 
 /** Sound that starts later than this is converted, with silence before it. */

@@ -102,7 +102,7 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
     <View
       ref={ref}
       aria-hidden={!isCurrent}
-      // Hidden content still paints the background of its container, which would cover the tabs behind it.
+      // A hidden screen has no background: the browser would still paint it, over the tabs behind.
       style={[
         styles.scene,
         !isHidden && { backgroundColor: options.backgroundColor },

@@ -24,7 +24,7 @@ export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...
   return <PlainText {...text} style={ownStyle} />;
 }
 
-/** Reduces the font size until the line, or in several lines each word, fits its width, but not below `minScale`. */
+/** Reduces the font size, but not below `minScale`, until the text fits its width without breaks within words. */
 function ShrinkingText({ minScale, ...text }: TextProps & { minScale: number }) {
   const ref = useRef<ComponentRef<typeof NativeText>>(null);
   const visibility = use(ScreenVisibilityContext);

@@ -17,7 +17,7 @@ let defaults: TextStyle = {};
 
 /**
  * Sets the default font of all texts and fields. Characters that it lacks, such as those of other scripts, use the
- * system font; without one in the list, browsers would use a serif font.
+ * system font, since browsers would choose a serif font by default.
  */
 export function setTextFont(fontFamily: string): void {
   const families = `${fontFamily}, system-ui, sans-serif, ${EMOJI}`;

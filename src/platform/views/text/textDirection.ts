@@ -26,7 +26,8 @@ export const withDirectionMarks = (content: ReactNode): ReactNode =>
   typeof content === 'string' && hasRightToLeftLetter(content) ? content.replaceAll(' · ', ' \u200f· ') : content;
 
 /**
- * For right-to-left pages. As on a phone, "left" and no alignment mean the start of the layout, whatever the script.
+ * For right-to-left pages: swaps left and right alignment, as phones do. A text without alignment counts as
+ * left-aligned, whatever its script.
  */
 export function mirroredAlignment(style: StyleProp<TextStyle>): TextStyle | undefined {
   const { textAlign = 'left' } = StyleSheet.flatten(style) ?? {};
