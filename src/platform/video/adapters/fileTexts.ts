@@ -90,9 +90,9 @@ export class FileTexts {
       const from = Math.max(0, first / 1000 - HELD_EARLY_S);
       for await (const line of this.film.text(track.stream, from, this.signal)) {
         this.take(line, read);
-        const { start = 0 } = readEvent(line.trimEnd(), false) ?? {};
+        const cue = readEvent(line.trimEnd(), false);
         // Allows for 20 ms, since the times in the lines are less precise than those in the file's index.
-        if (start * 1000 > first - 20) missing--;
+        if (cue && cue.start * 1000 > first - 20) missing--;
         if (missing === 0 || wanted !== this.caughtUp) return;
       }
     } catch {

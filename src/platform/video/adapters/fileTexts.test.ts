@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import type { FilmContents } from '../../../../device/films/wire';
+import type { CueList } from '../cues';
+import type { MediaController } from '../mediaController';
+import { FileTexts } from './fileTexts';
+import type { OpenFilm } from './film';
+
+test('a cue from the very start of the film is still shown after a seek into it', async () => {
+  const lines = ['[Script Info]', '[Events]', 'Dialogue: 0,0:00:00.00,0:00:08.00,Default,,0,0,0,,Long ago'];
+  const film = {
+    cueTimes: async () => [{ starts: [0], durations: [8000] }],
+    async *text() {
+      yield* lines;
+    },
+  };
+  let shown: CueList | null = null;
+  const controller = { showCues: (cues: CueList | null) => (shown = cues), cuesChanged: () => {} };
+  const contents = { container: 'matroska', text: [{ stream: 2, codec: 'ass' }] };
+  const texts = new FileTexts(
+    controller as unknown as MediaController,
+    film as unknown as OpenFilm,
+    contents as unknown as FilmContents,
+    new AbortController().signal,
+  );
+  texts.feedBegins(5);
+  texts.select(0, 5);
+  await expect.poll(() => shown?.at(5)).toMatchObject({ text: 'Long ago' });
+});
