@@ -17,7 +17,7 @@ import { useAllowedTitles, useCheckedTitles } from '../useAllowedTitles';
 export const hasLiveTrackerConnection = (...links: ({ connected: boolean; enabled: boolean } | null)[]): boolean =>
   links.some((link) => link?.connected && link.enabled);
 
-function continueEntryOf(playback: TrackerPlayback, metas: TitleMetas): ContinueEntry {
+function continueEntryOf(playback: TrackerPlayback, metas: TitleMetas, now: string): ContinueEntry {
   const { type, season, episode, episodeTitle, progress, pausedAt } = playback;
   const imdbId = playback.imdbId ?? '';
   const runtimeSeconds = playback.runtimeSeconds || (metas[imdbId]?.runtimeMinutes ?? 0) * 60 || undefined;
@@ -29,7 +29,7 @@ function continueEntryOf(playback: TrackerPlayback, metas: TitleMetas): Continue
     currentTime: 0,
     ...omitNullish({ season, episode, episodeTitle, runtimeSeconds, poster: getPosterUrl({ imdbId }) }),
     title: libraryCardTitle(imdbId, playback.title),
-    watchedAt: pausedAt ?? isoTime(Date.now()),
+    watchedAt: pausedAt ?? now,
   };
 }
 
@@ -41,10 +41,11 @@ export function useTrackerRows(trackerId: TrackerId, orderSources: OrderSources)
   const metas = useTitleMeta(
     started.flatMap(({ imdbId, type, runtimeSeconds }) => (imdbId && !runtimeSeconds ? [{ imdbId, type }] : [])),
   );
-  // Decides the order of entries without a `pausedAt`. They all get the current time, so `dedupeContinueWatching`,
+  const now = isoTime(Date.now());
+  // Decides the order of entries without a `pausedAt`. They all get the time `now`, so `dedupeContinueWatching`,
   // which sorts by time, leaves them in this order.
   const entries = sortByLibraryOrder(
-    started.map((playback) => continueEntryOf(playback, metas)),
+    started.map((playback) => continueEntryOf(playback, metas, now)),
     ({ imdbId, watchedAt }) => orderKeyFor(orderSources, { imdbId, lastWatchedAt: watchedAt }),
     ({ title }) => title,
     historyItemKey,

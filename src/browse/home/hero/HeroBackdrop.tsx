@@ -27,8 +27,7 @@ interface HeroBackdropProps {
   wantsArt: boolean;
   /** Whether the title's poster may be looked up on the network. Otherwise only a cached one is used. */
   lookup: boolean;
-  /** Whether this is the active slide. Determines the image's loading priority on mount. */
-  isFirst: boolean;
+  isActive: boolean;
   pxWidth: number;
   /** Called once the image has loaded or failed. */
   onSettled: (key: string, uri: string) => void;
@@ -66,11 +65,11 @@ function usePicture({ item, wantsArt, lookup, pxWidth, enrichEntry, enrichPendin
 
 /** The image of one slide, which follows the carousel's `position` in every frame. */
 export function HeroBackdrop(props: HeroBackdropProps) {
-  const { item, index, len, position, drift, overscanX, overscanY, isFirst, onSettled } = props;
+  const { item, index, len, position, drift, overscanX, overscanY, isActive, onSettled } = props;
   const uri = usePicture(props);
   const [revealed, setRevealed] = useState<string>();
   // Fixed, because a change of priority would request the image again.
-  const [priority] = useState<'high' | 'normal'>(isFirst ? 'high' : 'normal');
+  const [priority] = useState<'high' | 'normal'>(isActive ? 'high' : 'normal');
 
   const look = useAnimatedStyle(() => {
     const { opacity, shift, scale } = heroLayerStyle(index, position.get(), len);

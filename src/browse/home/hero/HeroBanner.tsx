@@ -208,7 +208,7 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
                 overscanY={overscanY}
                 wantsArt={wantsArt}
                 lookup={lookups.includes(index)}
-                isFirst={index === active}
+                isActive={index === active}
                 pxWidth={pxWidth}
                 onSettled={(key, uri) =>
                   setSettledPictures((last) => (last[key] === uri ? last : { ...last, [key]: uri }))
