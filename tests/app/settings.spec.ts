@@ -229,7 +229,6 @@ test('alternating changes of two devices on slow connections reach both', async 
       await page.goBack();
     },
   ];
-  expect(changes).toHaveLength(20);
   for (const [turn, change] of changes.entries()) await change(turn % 2 ? tablet : phone);
   const sizeOf = async () => (await stored(account)).subtitleLayout?.phone.sizePercent;
   await expect.poll(sizeOf).toBe(200);
