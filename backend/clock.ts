@@ -8,8 +8,8 @@ export const systemClock: Clock = { now: () => Date.now() };
 export const isoTime = (at: number): string => new Date(at).toISOString();
 
 /**
- * Latest accepted time. The backend may date records slightly later, but not in the year 10000, when the format of
- * `isoTime` changes.
+ * Latest accepted time. Leaves a year until the format of `isoTime` changes, since the backend may date some records
+ * slightly later.
  */
 const LATEST = Date.parse('9999-01-01');
 
@@ -23,8 +23,8 @@ export function parseTime(value: unknown): number | undefined {
 const USUAL_ERROR_MS = 60_000;
 
 /**
- * When a device made a change, according to the device. Future times are accepted: to delete a save from a device whose
- * clock is ahead, another device dates the deletion later than that save.
+ * When a device made a change, according to the device. Future times are accepted: a device's clock may be ahead, and
+ * other devices date their changes of the same title even later.
  */
 export const clientTime = (clock: Clock, value: unknown): number => parseTime(value) ?? clock.now();
 

@@ -8,8 +8,8 @@ function portOf(host: string): string {
 }
 
 /**
- * Refuses pages of other origins, and host names that merely resolve to loopback, since the companion can access
- * everything that the user's computer can. `ownPorts` are the companion's ports.
+ * Refuses requests from pages of other origins, even with DNS rebinding, since the companion can access everything that
+ * the user's computer can. `ownPorts` are the companion's ports.
  */
 export function rejectOtherOrigins(ownPorts: () => string[]): MiddlewareHandler {
   return async (context, next) => {

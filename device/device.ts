@@ -23,8 +23,8 @@ interface DeviceOptions {
 interface Device {
   app: Hono;
   /**
-   * URLs of the companion, the page's own first. Browsers open at most six connections per origin, which a few slow
-   * hosts could block, so the page spreads its requests over the others.
+   * URLs of the companion, the page's own first. The page spreads its requests over the other URLs, since browsers open
+   * at most six connections per origin, and requests to slow hosts could block those.
    */
   addresses: string[];
   stop(): Promise<void>;

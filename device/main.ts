@@ -9,7 +9,7 @@ const EXTRA_PORTS = 6;
 const settings: Record<string, string> = JSON.parse(process.env.KINZO_LAUNCH_SETTINGS ?? '{}');
 for (const name of SETTING_NAMES) {
   const given = process.env[name];
-  // The app appends paths to these URLs.
+  // Removes trailing slashes, since the app appends paths to these URLs.
   if (given) settings[name] = name.endsWith('_BASE_URL') ? given.replace(/\/+$/, '') : given;
 }
 
@@ -23,7 +23,7 @@ const page = await serve(device.app, portSetting(4100));
 const servers = [page.server];
 device.addresses.push(page.address);
 for (let extra = 1; extra <= EXTRA_PORTS; extra++) {
-  // The extra ports follow the page's: they are the same after a restart, so an open page still reaches them.
+  // Uses the ports after the page's, so that an open page still reaches them after a restart.
   const served = await serve(device.app, page.port + extra);
   servers.push(served.server);
   device.addresses.push(served.address);

@@ -1,6 +1,6 @@
 import type { Title } from './library/library';
 
-/** Paths of the simulated services, by the setting for the real service's URL. */
+/** Paths of the simulated services, keyed by the setting that contains the service's URL. */
 const SERVICE_PATHS = {
   CINEMETA_BASE_URL: '/cinemeta',
   SUBTITLES_BASE_URL: '/subtitles',

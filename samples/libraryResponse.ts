@@ -15,7 +15,7 @@ function moneyOf({ id, type, rating }: Title) {
   };
 }
 
-/** The metadata of all samples, which the backend fetches for its look-ups. */
+/** The metadata of the sample library. The backend fetches it, since it has no metadata of its own. */
 export function libraryResponse(origin: string, now: number) {
   const titles = libraryAt(now);
   return {

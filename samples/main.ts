@@ -15,7 +15,7 @@ import { startSampleServers } from './servers/servers';
 
 const isTest = process.env.KINZO_TEST === '1';
 const home = openDataFolder();
-// Each test run has a new home, but uses the films of earlier runs.
+// Each test run has a new data folder, but uses the films of earlier runs.
 const made = isTest ? join(tmpdir(), 'kinzo-sample-films') : join(home, 'films');
 const current = recipe();
 const folder = join(made, current);

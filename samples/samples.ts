@@ -29,7 +29,7 @@ interface SamplesOptions {
   servers?: SampleServers;
 }
 
-/** An invented library with add-ons, images and films, served over HTTP like those of third parties. */
+/** Serves an invented library over HTTP, with add-ons, images and films like those of third parties. */
 export function createSamples({ hasTestControls, films, servers }: SamplesOptions): Hono {
   const app = new Hono();
   app.use(async (context, next) => {

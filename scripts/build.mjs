@@ -58,8 +58,8 @@ export async function buildPage(outDir = join(root, 'dist'), onBuild = () => {})
   const now = fingerprint();
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return;
   onBuild();
-  // Measures the files' age at the last build, not now. This keeps all files of that build, which visitors have
-  // loaded until now.
+  // Measures the files' age at the last build, not now. This keeps all files of that build, since pages that are still
+  // open may need them.
   const lastBuiltAt = existsSync(mark) ? statSync(mark).mtimeMs : Date.now();
   await bundleInto(outDir, mark);
   const assets = join(outDir, 'assets');

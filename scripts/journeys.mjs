@@ -24,8 +24,8 @@ const runner = spawn(process.execPath, [playwright, 'test', ...process.argv.slic
   cwd: root,
   env: { ...process.env, KINZO_DIST: dist, CHROMIUM: findProgram('chromium') },
   stdio: 'inherit',
-  // Playwright only stops the tests' processes on SIGINT, so `end` sends it SIGINT for every signal. In a separate
-  // process group, Playwright doesn't get the terminal's own signals. On Windows, it gets Ctrl-C directly.
+  // Playwright only stops the tests' processes on SIGINT, so `end` sends it SIGINT for every signal. A separate process
+  // group keeps the terminal's own signals away from Playwright. On Windows, it gets Ctrl-C directly.
   detached: !isWindows,
 });
 end = () => isWindows || runner.kill('SIGINT');

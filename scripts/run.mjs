@@ -21,7 +21,7 @@ export async function run(programs) {
     );
   }
   await programs;
-  // Until here, a signal ends the script at once. From now on, it must stop the other processes first.
+  // Until here, a signal ends the script at once. From now on, the script must stop the other processes first.
   const ending = new AbortController();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => ending.abort());
   console.log('Starting Kinzo ...');

@@ -51,7 +51,7 @@ const nameOf = (folder: string) => createHash('sha256').update(realpathSync.nati
 /** Windows has no socket files, but named pipes, which end with their process. */
 export const pipeFor = (folder: string, what: string) => `\\\\.\\pipe\\kinzo-${nameOf(folder)}-${what}`;
 
-/** A socket path outside the folder, where only this user can write. The same for all processes of the user. */
+/** A socket path in another folder, to which only this user can write. The same for all processes of the user. */
 function pathElsewhere(folder: string, what: string): string {
   const user = process.getuid?.();
   const place = `/tmp/kinzo-${user}`;

@@ -24,7 +24,7 @@ function sendLoginPage(near: Socket, noteRequest: (line: string) => void): void 
   });
 }
 
-/** Connections share a slow line in turns, one packet at a time. */
+/** On a slow line, connections take turns after each packet. */
 const PACKET_BYTES = 1500;
 
 /** A computer's network connection, which can be slow, cut, or blocked by a login page. */

@@ -17,7 +17,7 @@ export interface Account {
 }
 
 const PASSWORD_GUESSES = { limit: 10, windowMs: 5 * 60_000 };
-/** Limits sign-ins per network address, since password checks are slow. Allows for a school that shares an address. */
+/** Limits sign-ins per network address. Password checks are slow, but a whole school may share an address. */
 const SIGN_INS_OF_ONE = { limit: 100, windowMs: 5 * 60_000 };
 const GUESSES_FROM_ANYWHERE = { free: 20, windowMs: 5 * 60_000, maxMs: 3000 };
 const MAX_EMAIL_LENGTH = 254;

@@ -12,7 +12,7 @@ const Fact = v.optional(textOf(0, 254));
 const MAX_SCREENSHOT_LENGTH = 2_796_204;
 /** Maximum size of a report with its screenshot. */
 export const REPORT_BYTES = MAX_SCREENSHOT_LENGTH + 256 * 1024;
-/** Limit for each account, and for all strangers together. The oldest reports are deleted to make space. */
+/** Limit for each confirmed account's reports, and for all others together. Beyond it, the oldest are deleted. */
 const MAX_BYTES = 32 * 1024 * 1024;
 
 export const SentReport = v.object({

@@ -4,7 +4,7 @@ import * as v from 'valibot';
 import { HttpError, httpError, invalid, isErrorKey } from './httpError';
 import type { SignedIn } from './signedIn';
 
-/** Maximum nesting of a JSON body. The app sends far less, and the store can write more. */
+/** Maximum nesting of a JSON body: far more than the app sends, and less than the store can write. */
 const MAX_DEPTH = 64;
 
 export const isDeeperThan = (levels: number, value: unknown): boolean =>

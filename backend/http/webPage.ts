@@ -1,6 +1,6 @@
 import { html } from 'hono/html';
 
-/** A page of a website that the app links to, for example to approve something. */
+/** A web page outside the app, such as the one for choosing a new password. */
 export const webPage = (site: string, title: string, content: unknown, note: string) => html`<!doctype html>
     <html lang="en">
       <meta charset="utf-8" />

@@ -48,7 +48,7 @@ export function createParties(clock: TimerClock, people: People) {
     return !!member && member.sessionId !== sessionId;
   }
 
-  /** The question that the user has to confirm before joining a room, if there is one. */
+  /** What the user has to confirm before joining a room, if anything. */
   function objectionToMove(from: Connection, code: string): ErrorKey | undefined {
     const { room, member } = seatOf(from.userId) ?? {};
     const isSameRoom = room?.code === code;
@@ -156,8 +156,8 @@ export function createParties(clock: TimerClock, people: People) {
       const seat = seatOf(from.userId);
       if (!seat) return;
       const { room, member } = seat;
-      // Ignores events that arrive before the device has rejoined, unless `late`. Until then, the seat has the device's
-      // old connection, which may look open after a switch from Wi-Fi to mobile data.
+      // Until the device has rejoined, its seat has the old connection, which may look open after a switch from Wi-Fi
+      // to mobile data.
       if (member.connection !== from && !(late && member.sessionId === from.sessionId)) return;
       const isOpen = who === 'member' || (who === 'controller' && room.settings.pauseMode === 'everyone');
       if (isOpen || member.isHost) run(seat, message);
@@ -321,8 +321,7 @@ export function createParties(clock: TimerClock, people: People) {
         receive: (event: unknown, ...values: unknown[]) => receive(connection, event, values),
         /**
          * 'closed': the device disconnected on purpose, as on sign-out, and its user leaves at once. Otherwise the
-         * seat is kept for a while. 'silent': nobody knows when the connection died, so the last events may not have
-         * arrived.
+         * seat is kept for a while. 'silent': the connection timed out, so the device may have missed the last events.
          */
         end(how: 'closed' | 'lost' | 'silent'): void {
           if (how !== 'silent') rooms.get(seatedAt.get(userId) ?? '')?.admission.noteReceived(connection);

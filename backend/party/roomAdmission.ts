@@ -95,8 +95,8 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       return errorFields('youWereRemovedFromThisParty');
     },
     /**
-     * Call this when a connection has closed, unless it timed out. The device has then received everything that was
-     * sent on it, so a removal isn't sent again.
+     * Call this when a connection has closed without a timeout. The device has received everything that was sent on
+     * such a connection, so a removal isn't sent again.
      */
     noteReceived(connection: Connection): void {
       if (removed.get(connection.userId) === connection) removed.delete(connection.userId);

@@ -32,8 +32,8 @@ export function createRoomFilm(wanted: NewRoom, { clock, playback, emitToGuests 
       imdbId === media.imdbId && season === (media.season ?? null) && episode === (media.episode ?? null),
 
     setSource(next: WireSource): void {
-      // Checks whether the film is over while the old source's duration is known. The new source may lack one, and the
-      // next start would then begin past the film's end.
+      // Checks for the film's end with the old source's duration, since the new source may have none. If the end were
+      // missed, the next start would begin past it.
       playback.stopIfOver(source?.durationSec);
       source = next;
       emitToGuests('room:source_update', { source });

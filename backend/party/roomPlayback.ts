@@ -73,7 +73,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     changedWithoutHostBy = presentIds().includes(hostId) ? null : userId;
   }
 
-  /** Starts a paused member while the others play. */
+  /** Starts one member's player while the others play. */
   function resync(userId: string): void {
     const startAt = clock.now() + LEAD_MS.resync;
     only(userId)('room:start_at', { startAt, position: positionAt(startAt), reason: 'resync' });
@@ -151,13 +151,13 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
       if (phase.kind !== 'running') return;
       noteIfHostIsAway(userId);
       // In a paused room, a guest's position is ignored. Otherwise, a guest could move everybody through the film by
-      // pausing again and again, each time two seconds later.
+      // pausing again and again, each time `GUEST_RANGE_SEC` further on.
       const [position, ts] = [trustedPosition(userId, isPlaying() || userId === hostId ? at : undefined), clock.now()];
       pausedAt = ts;
       enter({ kind: 'running', state: { position, paused: true, ts } });
       to()('room:pause', { position, ts, userId });
-      // A position that the host reported before the pause may have restarted the guest's player. The guest's app
-      // ignores `room:pause` for its own pauses, so `room:sync` pauses the player again.
+      // After a guest has paused, an earlier report from the host may start the guest's player again. The guest's app
+      // ignores `room:pause` for its own pauses, so `room:sync` repeats the pause.
       if (userId !== hostId) only(userId)('room:sync', { position, paused: true, ts });
     },
 

@@ -171,7 +171,8 @@ async function open(path: string, journal: string | undefined): Promise<Database
   }
 
   async function leave() {
-    // Releases the file's lock, since prepared statements keep the file open until they are garbage-collected.
+    // Releases the file's lock. `close` doesn't, since prepared statements keep the file open until they are
+    // garbage-collected.
     if (!(await lacksRoom())) {
       const release = 'pragma journal_mode = delete; pragma locking_mode = normal; select 1 from records limit 1';
       await connection.exec(release).catch(() => {});

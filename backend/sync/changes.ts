@@ -88,8 +88,8 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
     },
 
     /**
-     * When the record's last change arrived. Its own date may be later, if it comes from a device whose clock is ahead.
-     * Infinity if the writer made that change, since dates from the same clock can be compared directly.
+     * When the record's last change arrived. The change was made before that, even if its date is later because a
+     * device's clock is ahead. Infinity if the writer made it, since dates from one clock can be compared as they are.
      */
     receivedAt(
       { accountId, deviceId }: Writer,

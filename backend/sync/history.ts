@@ -49,7 +49,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       const savedAt = watchedTime(row);
       const place = row.isMark ? unfinishedRewatch(row) : undefined;
       const takenBackAt = deletions.markTakenBackAt(writer, profileId, row);
-      // The device may not know yet that the mark was removed. Its new position is then saved without the mark.
+      // The device may not know yet that the mark was removed. The title's new position is then saved without the mark.
       if (place && takenBackAt > 0 && !kept?.isMark) row = place;
       else if (row.isMark && savedAt < takenBackAt) return { ignoredReason: 'stale_delete_tombstone' };
       if (deletions.isDeletedSince(writer, profileId, row)) return { ignoredReason: 'stale_delete_tombstone' };

@@ -66,7 +66,8 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
     );
     const inTime = rows.filter((row) => !late.includes(row));
     records.save(writer, profileId, inTime);
-    // The device has already marked these rows locally, and has to fetch their current state or their deletion.
+    // These marks came too late, but the device has already set them locally. At its next sync, it gets the current
+    // rows or their deletions.
     for (const row of late) {
       if (records.get(profileId, keyOf(row))) records.repeat(writer, profileId, row);
       else records.erase(writer, profileId, row, clock.now());

@@ -12,7 +12,7 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
   const recordSaved = (writer: Writer, profileId: string, row: HistoryRow) =>
     changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row) });
 
-  /** Makes the writer's device fetch the row again, since its local copy has changed. */
+  /** Makes the writer's device fetch the row again, since its own change to the row wasn't applied. */
   const repeat = (writer: Writer, profileId: string, row: HistoryRow) =>
     changes.repeat(writer, profileId, 'history', keyOf(row));
 

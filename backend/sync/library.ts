@@ -107,13 +107,13 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
   const recordDeleted = (writer: Writer, profileId: string, imdbId: string) =>
     changes.record(writer, { profileId, resource: 'library', resourceId: imdbId, deleted: true });
 
-  /** `madeAt`, or later if needed to follow all known changes of the title, since some devices' clocks are ahead. */
+  /** `madeAt`, or just after the title's latest known change if that is dated later, by a clock that is ahead. */
   const timeAfterKnownChanges = (writer: Writer, profileId: string, imdbId: string, madeAt = clock.now()) =>
     Math.max(madeAt, ...Object.values(timesOf(writer, profileId, imdbId)).map((at) => at + 1));
 
   /**
-   * When a title from an older app was changed. Those apps date the whole title, not each mark. If that date is after
-   * the arrival of the title's last change, returns a date later than those of all marks, so that this change wins.
+   * When an older version of the app changed a title. Such versions date the whole title, not each mark. If the change
+   * was made after another device's last change had arrived, it wins: its date is set later than those of all marks.
    */
   function wholeTitleAt(writer: Writer, profileId: string, sent: LibraryRow): number {
     const at = changeTime(sent);

@@ -20,7 +20,7 @@ export function createLiveSockets(admits: OriginCheck) {
     attach(http: HttpServer, sessions: Sessions, serveParty: (socket: LiveSocket) => void) {
       server = new Server(http, {
         cors: { origin: true },
-        // Far more than devices send. The limit is low because the data sent on connecting stays in memory.
+        // The limit is low, since data that is sent on connecting stays in memory. Devices send far less.
         maxHttpBufferSize: 64 * 1024,
         // A silent disconnect is detected after at most the sum of both. Watch parties wait for the device until then.
         pingInterval: 10_000,

@@ -230,7 +230,7 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     removePlayback: (profileId: string, imdbId: string) => playbacks.delete(profileId, imdbId),
     setStatus,
 
-    /** Adds or removes a planned title. A watched one keeps its date: its status becomes `planned` or `dropped`. */
+    /** Adds or removes a planned title. A watched one isn't deleted, and only moves between `planned` and `dropped`. */
     async setPlanned(profileId: string, imdbId: string, isPlanned: boolean) {
       const entry = entries.get(profileId, imdbId);
       if (entry?.lastWatchedAt) {

@@ -3,7 +3,7 @@ import type { NetworkInterfaceInfo } from 'node:os';
 import { expect, test, vi } from 'vitest';
 import { broadcastAddress, discovery } from './discovery';
 
-// The test itself ends the waiting time, so that it also works on a busy machine.
+// The test itself ends the wait for replies, so that it also works on a busy machine.
 const time = vi.hoisted(() => ({ end: () => {} }));
 vi.mock('node:timers/promises', () => ({ setTimeout: () => new Promise<void>((resolve) => (time.end = resolve)) }));
 

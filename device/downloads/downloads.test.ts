@@ -371,7 +371,7 @@ test('paths never leave the downloads folder', async () => {
   await symlink(home, join(downloads, 'link'));
   await symlink(join(home, 'nothing'), join(downloads, 'dangling'));
   expect(await pathInDownloads(downloads, 'file:///downloads/new/film.mp4')).toBe(join(downloads, 'new', 'film.mp4'));
-  // A root directory as the folder, like "D:\\" on Windows.
+  // The downloads folder can be a root directory, like "D:\\" on Windows.
   expect(await pathInDownloads('/', '/downloads/film.mp4')).toBe('/film.mp4');
   const within = ['..', '../x', 'a\\..\\x', 'link/x', 'dangling', 'dangling/x'].map((name) => `/downloads/${name}`);
   for (const name of ['/etc/passwd', '/downloads', ...within]) {

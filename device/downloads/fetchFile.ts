@@ -14,7 +14,7 @@ export interface TransferRecord extends TransferReport {
   url: string;
   headers: Record<string, string>;
   networkCheck?: string;
-  /** Identifies the partially downloaded file, in case the host replaces it. */
+  /** Identifies the partially downloaded version, in case the host replaces the file. */
   etag?: string;
   modified?: string;
   /**
@@ -99,7 +99,7 @@ async function onDisk<Result>(work: Promise<Result>): Promise<Result> {
   }
 }
 
-/** Detects a removed disk: its folder is missing, or is a mount point without write access. */
+/** Corrects the error code if the disk was removed, which leaves its folder missing or not writable. */
 async function withDiskCode({ failure }: TransferFailedError, path: string): Promise<TransferFailedError> {
   const isGone =
     failure.code === TRANSFER_CODES.file &&
@@ -206,8 +206,7 @@ async function accept(
   // Probably the login page of a captive portal. The partial file is kept, and the download retried.
   if (await isPageResponse(response)) {
     if (record.received > 0) throw new RetryableFailure(NO_FILM, false, true);
-    // The app compares `total` with the film's expected size. A much shorter response means that a caching service is
-    // still fetching the film.
+    // The app needs `total`: if it is far below the film's expected size, a debrid service is still fetching the film.
     record.total = Number(response.headers['content-length']) || 0;
     throw new TransferFailedError(NO_FILM, true);
   }
@@ -221,8 +220,8 @@ async function accept(
 }
 
 /**
- * First byte of the next range request. Includes the end of the partial file if only those bytes show that the host's
- * file is still the same.
+ * First byte of the next range request. If only a comparison of bytes can show that the host's file is unchanged, the
+ * range includes the end of the partial file.
  */
 const resumeOffset = ({ received, total, comparesBytes, etag, modified }: TransferRecord) =>
   comparesBytes || !(total || etag || modified) ? Math.max(0, received - COMPARED_BYTES) : received;
@@ -268,7 +267,7 @@ async function peek(body: Readable): Promise<Buffer> {
   idleTimeout.start();
   try {
     await new Promise<void>((resolve, reject) => {
-      // An empty body emits no "readable".
+      // An empty body may emit only "end", not "readable".
       const settle = () => (body.errored ? reject(body.errored) : resolve());
       for (const event of ['readable', 'end', 'error', 'close']) body.once(event, settle);
       if (body.destroyed) settle();

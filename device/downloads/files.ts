@@ -72,7 +72,7 @@ export function downloadedFiles(
   const app = new Hono();
   app.onError((error, context) => {
     const { code } = error as NodeJS.ErrnoException;
-    // The system's error messages contain real paths.
+    // Leaves out the system's error messages, since they contain real paths.
     const message =
       error instanceof OutsideDownloadsError ? error.message : `The file operation failed: ${code ?? 'unknown'}`;
     return context.json({ message }, 500);

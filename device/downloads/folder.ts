@@ -49,7 +49,7 @@ async function mountPointOf(place: string): Promise<string> {
 }
 
 /**
- * Resolves to true while the disk is missing. With `isWanted`, for a request that needs the disk, it also logs how to
+ * Resolves to true while the disk is missing. If a request needs the disk (`isWanted`), the log then says how to
  * continue without it.
  */
 export type DiskWatch = (isWanted?: boolean) => Promise<boolean>;
@@ -59,7 +59,7 @@ export type DiskWatch = (isWanted?: boolean) => Promise<boolean>;
  * be deleted there, and new ones would be hidden once the disk is back.
  */
 export function watchDisk(folder: string, home: string): DiskWatch {
-  /** Keeps the mount point across restarts, since Kinzo may start before the disk is mounted. */
+  /** File that keeps the mount point across restarts, since Kinzo may start before the disk is mounted. */
   const note = join(home, 'downloads.disk');
   let lastMountPoint = '';
   let isNoted = false;

@@ -47,7 +47,7 @@ export async function openTransfers(
   async function save(record: TransferRecord): Promise<void> {
     const path = recordPath(record.id);
     try {
-      // URLs and headers of sources can contain credentials.
+      // Only the user can read the file, since URLs and headers of sources can contain credentials.
       await writeFile(`${path}.new`, JSON.stringify(record), { mode: 0o600, flush: true });
       await rename(`${path}.new`, path);
     } catch (error) {

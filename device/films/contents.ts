@@ -70,7 +70,7 @@ function readContents(probed: Probed): FilmContents {
   const ofType = (type: string) => streams.filter((stream) => stream.codec_type === type && stream.codec_name);
   const pictures = ofType('video').filter(({ disposition }) => disposition?.attached_pic !== 1);
   const stated = readDuration(probed, firstTime);
-  // The file's duration is that of its longest track, which can be subtitles that end after the film.
+  // Ignores subtitles that end after the film. The stated duration includes them, since it is the longest track's.
   const filmEnd = Math.max(...[...pictures, ...ofType('audio')].map(endOf));
   const duration = ofType('subtitle').some((stream) => endOf(stream) > filmEnd) ? Math.min(stated, filmEnd) : stated;
   const span = (stream: ProbedStream) => {
@@ -225,7 +225,7 @@ function probe(film: Film, ffprobe: string, kind: InputKind): Promise<FilmConten
         const message = film.withoutAddresses(complaints()).trim() || 'The film could not be read';
         return reject(new ProbeError(code === null ? 'crashed' : 'unreadable', message));
       }
-      // ffprobe estimates a missing duration from the audio bit rate alone, and so far too long for a video.
+      // Deletes estimated durations of videos: ffprobe only uses the audio bit rate, so they are far too long.
       const hasPicture = found.streams?.some(({ codec_type }) => codec_type === 'video');
       // DV has a constant bit rate, so its estimate is right.
       const isDv = found.format?.format_name === 'dv';

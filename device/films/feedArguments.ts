@@ -148,7 +148,7 @@ export function feedArguments(
     // Cues in a legacy encoding can't be decoded. If video and audio are copied, ffmpeg decodes nothing but cues, and
     // without this option it would exit with an error.
     ...['-max_error_rate', '1'],
-    // Older ffmpeg versions treat some codecs in MP4 as experimental, such as lossless audio.
+    // Allows codecs that older ffmpeg versions treat as experimental in MP4, such as lossless audio.
     ...['-strict', '-2'],
     ...['-movflags', 'frag_discont+delay_moov+default_base_moof', '-frag_duration', '400000', '-use_editlist', '0'],
     ...[

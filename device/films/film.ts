@@ -8,7 +8,7 @@ import { TrafficMeter } from './traffic';
 import type { WholeFile } from './wholeFile';
 import type { FilmContents, FilmRequest } from './wire';
 
-/** Base path for ffmpeg and ffprobe. The film's token is in their proxy credentials, so it isn't part of the path. */
+/** Base path of URLs for ffmpeg and ffprobe, which send the film's token as proxy credentials, not in the path. */
 const PROGRAM_PATH = '/film/own/';
 /** Maximum number of paths in `named`, since live playlists keep adding new ones. */
 const MAX_NAMED = 300_000;
@@ -66,7 +66,7 @@ export class Film {
   private readonly sharesHeaders: boolean;
   /** Basic authentication from the film's URL. Only sent to its host. */
   private readonly login: Record<string, string> = {};
-  /** Paths that playlists and redirects name, and prefixes of paths that players build from templates. */
+  /** What players may request: paths from playlists and redirects, and prefixes of paths built from templates. */
   private readonly named = new Set<string>();
   private readonly namedPrefixes = new Set<string>();
   private readonly ending = new AbortController();
@@ -103,12 +103,12 @@ export class Film {
     return this.pathOf(this.source.href);
   }
 
-  /** Path of the film as a rewritten playlist. */
+  /** Path of the film's playlist, rewritten so that its URLs lead to the companion. */
   get playlistPath(): string {
     return withMark(this.path, { variant: 0, start: 0 });
   }
 
-  /** The film's path for programs that `run` starts. Other users can read it, so it doesn't contain the film's URL. */
+  /** The film's path for ffmpeg. Without the film's URL, since other users can read ffmpeg's arguments. */
   private get programPath(): string {
     const [type = ''] = /\.[a-z\d]{2,5}$/i.exec(this.source.pathname) ?? [];
     return `${PROGRAM_PATH}the-film${type}`;
@@ -119,7 +119,7 @@ export class Film {
     return this.companion + (playlistStart === undefined ? path : withMark(path, { variant: 0, start: playlistStart }));
   }
 
-  /** Maps a program's path to the external URL of the film, or of a segment relative to its manifest. */
+  /** Returns the external URL for a path that ffmpeg requests: the film's, or a segment's, relative to the manifest. */
   addressForProgram(path: string): string {
     if (path === this.programPath) return this.source.href;
     return new URL(path.slice(PROGRAM_PATH.length), this.playlists.manifestAddress ?? this.source).href;

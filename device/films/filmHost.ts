@@ -8,7 +8,7 @@ import { hasIndexAtEnd, WholeFile } from './wholeFile';
 
 /** Counted as traffic, so that a player doesn't give up on a host that is still preparing its response. */
 const PROCESSING_BYTES = 'HTTP/1.1 102 Processing\r\n\r\n'.length;
-/** Many live TV hosts allow one connection, and take seconds to notice that it has closed. */
+/** Many live TV hosts allow one connection, and still refuse a new one for seconds after it has closed. */
 const BUSY_RETRY_DELAYS_MS = [200, 400, 900, 2000, 3000];
 const BUSY_STATUSES = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
 /**

@@ -204,8 +204,8 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
     );
     if (!film) {
       const [, start = '0'] = /^bytes=(\d+)/.exec(context.req.header('range') ?? '') ?? [];
-      // ffmpeg only retries with credentials if this response names the byte from which it wanted to read. For the
-      // first byte that must be omitted, since ffmpeg would conclude that the host supports ranges.
+      // After a seek, ffmpeg only retries with credentials if this response names the byte that it requested. For the
+      // first byte, `content-range` is omitted, since it would tell ffmpeg that the host supports ranges.
       if (start !== '0') context.header('content-range', `bytes ${start}-`);
       return context.body(null, 407, { 'proxy-authenticate': 'Basic realm="film"' });
     }

@@ -22,7 +22,7 @@ function beginsPredicted(bytes: Buffer): boolean | undefined {
 }
 
 /**
- * Detects intra refresh, where a key frame isn't a complete picture but renews it strip by strip. Browsers silently
+ * Detects intra refresh, where the picture is renewed strip by strip, without complete key frames. Browsers silently
  * discard such a stream, while ffmpeg decodes it after the last strip.
  */
 export function onFirstPicture(source: Readable | undefined, onSeen: (isWhole: boolean) => void): void {

@@ -14,8 +14,8 @@ export interface InputKind {
 }
 
 /**
- * Allows playlist formats only if the film is requested as a playlist, since the companion then rewrites all URLs in
- * it. "crypto" and "data" open the encrypted segments of some playlists.
+ * Allows playlists only with `isPlaylist`, since the companion then rewrites their URLs before ffmpeg opens them.
+ * "crypto" and "data" open the encrypted segments of some playlists.
  */
 export function inputArguments(film: Film, { isPlaylist, hasOddNames }: InputKind, playlistStart = 0): string[] {
   return [
@@ -37,10 +37,9 @@ export function inputFrom(film: Film, contents: FilmContents, from: number): Tim
   const quiet = ['-hide_banner', '-nostdin', '-loglevel', 'error'];
   const kind = { isPlaylist: /^(hls|dash)$/.test(contents.container), hasOddNames: contents.hasOddNames };
   if (contents.container === 'hls' || contents.isLive) {
-    // ffmpeg's own seek in HLS misses key frames or the position, so ffmpeg gets a playlist that begins at `start`.
-    // `-dts_delta_threshold` lets it continue across timestamp jumps between segments. `-itsoffset`, with any value,
-    // makes its timestamps start with the earliest of all streams, as `firstSegmentAt` assumes. Otherwise, they would
-    // start with the earliest of the selected streams.
+    // ffmpeg's own seek in HLS is unreliable, so ffmpeg gets a playlist that begins at `start`. `-dts_delta_threshold`
+    // lets ffmpeg continue across timestamp jumps between segments. `-itsoffset`, with any value, makes timestamps
+    // start with the earliest of all streams, not just of the selected ones: `firstSegmentAt` relies on that.
     const clock = ['-itsoffset', '0.001', '-dts_delta_threshold', contents.isLive ? '10' : '30'];
     const start = Math.floor(from * 1000) / 1000;
     return {

@@ -21,7 +21,7 @@ const SIZES: Record<Release['served'], string> = {
   torrent: '8 MB',
 };
 
-/** Releases whose names state the quality and format that are really sent. The first one renders fastest. */
+/** Releases whose names state the quality and format that are really sent. The first one is rendered fastest. */
 export const PLAIN: Release[] = [
   { label: '480p', tail: '480p.WEB-DL.AAC2.0.H.264-KITE', served: 'mp4' },
   { label: '480p', tail: '480p.WEBRip.DUAL.AAC2.0.H.264-TANDEM', served: 'mkv', note: '🇬🇧 🇫🇷' },

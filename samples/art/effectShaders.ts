@@ -1,4 +1,4 @@
-/** The layers that lie over the scenery: haze, light, drawn shapes and the final grade. */
+/** The layers that lie over the scenery: haze, light, drawn shapes and the colour grading. */
 export const EFFECTS = {
   fog: `
 uniform float level, depth, amount, scale, drift, seed;

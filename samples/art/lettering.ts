@@ -6,7 +6,7 @@ export interface Lettering {
   /** Lines are separated by "|". Those that begin with "~" are small. */
   lines: string;
   fill: readonly [top: string, bottom: string];
-  /** The fill of the logo, which is shown on dark pictures, if `fill` is too dark for them. */
+  /** Replaces `fill` in the logo, which is shown on dark pictures. */
   light?: readonly [string, string];
   /** Gives all lines the same font size instead of the same width. */
   isEven?: boolean;

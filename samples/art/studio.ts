@@ -7,13 +7,13 @@ type Value = number | string | readonly number[] | boolean;
 /** One layer of a picture. `kind` names its shader, the other fields are its uniforms. Colours are "#rrggbb". */
 export interface Layer {
   kind: string;
-  /** A layer of the kind "sprite" has either a `figure`, or as `thing` the name of a drawing in things.ts. */
+  /** Layers of the kind "sprite" have either a `figure` or a `thing`, the name of a drawing in things.ts. */
   figure?: Figure;
   thing?: string;
   [uniform: string]: Value | Figure | undefined;
 }
 
-/** Converts to shader coordinates. Input is -1 at the picture's left or bottom edge, and 1 at the opposite edge. */
+/** `x` and `y` return shader coordinates, from -1 for the picture's left or bottom edge to 1 for the opposite edge. */
 export interface Frame {
   isWide: boolean;
   x(part: number): number;

@@ -123,7 +123,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
   /** Joins the shots and adds the music. */
   async function joinShots(file: string, files: string[], film: Playable, output: string[]): Promise<string> {
     const music = await score(moodOf(film.title), film.seconds);
-    // Another process may have made the file in the meantime, and it may be playing already.
+    // Keeps a file that another process has made in the meantime, since it may already be playing.
     if (existsSync(file)) return file;
     const list = files.map((path) => `file 'file:${path.replaceAll("'", "'\\''")}'`).join('\n');
     const pictures = ['-f', 'concat', '-safe', '0', '-protocol_whitelist', 'file,pipe', '-i', 'pipe:0'];

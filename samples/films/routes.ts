@@ -19,7 +19,7 @@ function filmOf(key: string): Playable | null {
   return playable(numbers ? `${id}:${Number(numbers[1])}:${Number(numbers[2])}` : id, Date.now());
 }
 
-/** Accepts any file name. Its extension selects the format. */
+/** Serves each film under any file name, whose extension selects the format. */
 export function filmRoutes(store: FilmStore): Hono {
   const app = new Hono();
   app.onError((error, context) => {

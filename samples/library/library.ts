@@ -123,8 +123,8 @@ function overview(info: SeriesInfo, cast: CastMember[], key: string): string {
 }
 
 /**
- * Start date of a season that is always running, with a quarter to three quarters of its episodes released. To keep it
- * so, the date moves on by half a season at a time. With `isComing`, the season always starts within a few weeks.
+ * Start date of a season that is always running: a quarter to three quarters of its episodes are released at any time,
+ * since the date moves on by half a season at a time. With `isComing`, the season always starts within a few weeks.
  */
 function seasonStart(now: number, episodes: number, shift: number, isComing: boolean): number {
   const week = 7 * DAY;

@@ -107,7 +107,7 @@ export function userDataOf(server: ServerState, userId: string, item: Item): Use
   };
 }
 
-/** Lists have costly fields only if `fields` names them. Null includes all, as for a single item. */
+/** In lists, items have costly fields only if `fields` names them. Null includes all, as for a single item. */
 export function itemResponse(server: ServerState, userId: string, item: Item, fields: string[] | null): BaseItemDto {
   const has = (field: string) => fields?.includes(field) ?? true;
   const { ProviderIds = {}, Genres = [], Overview, DateCreated, ProductionYear, ...info } = item.info;

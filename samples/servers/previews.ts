@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { make } from '../films/ffmpeg';
 import { createFilmQueue } from '../films/filmQueue';
 
-/** Preview images above the seek bar. A sheet holds few of them, so that even a short film has several sheets. */
+/** Format of the preview images above the seek bar. Only nine fit on a sheet, so even short films have several. */
 export const PREVIEW = { width: 320, height: 180, columns: 3, rows: 3, seconds: 10 };
 
 const FRAMES = `fps=1/${PREVIEW.seconds}:round=up,scale=${PREVIEW.width}:${PREVIEW.height}`;

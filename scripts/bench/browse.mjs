@@ -58,8 +58,8 @@ const ascending = (times) => times.toSorted((a, b) => a - b);
 const usual = (times) => ascending(times)[times.length >> 1];
 
 /**
- * Measures the CPU time of the page's main thread during `run`, multiplied by `SLOWDOWN`. Unlike the clock, this
- * doesn't include waiting for a free core.
+ * Measures the CPU time of the page's main thread during `run`. Unlike elapsed time, this doesn't include waiting for a
+ * free core. The result is multiplied by `SLOWDOWN`, to simulate a slower CPU.
  */
 async function workDuring(browser, page, run) {
   await browser.startTracing(page, { categories: ['devtools.timeline', 'disabled-by-default-devtools.timeline'] });
@@ -81,7 +81,7 @@ async function openHome(page, app) {
   await page.getByRole('heading', { name: 'Popular Movies' }).waitFor();
   // Waits for Home's images.
   await page.waitForTimeout(REST_MS);
-  // Clicked by position later, since Playwright's search for the role would be measured too.
+  // The tab is clicked by its position later, since Playwright's search for the role would be measured too.
   const tab = await page.getByRole('tab', { name: 'Library' }).boundingBox();
   const press = (name) => page.getByRole('button', { name }).click();
   return {
@@ -136,7 +136,7 @@ async function byThreadTime(browser, page, app) {
 async function byClock(page, app) {
   const steps = await openHome(page, app);
   const session = await page.context().newCDPSession(page);
-  // Slows the CPU only while measuring, since the steps between would take minutes on a busy machine.
+  // Slows the CPU only while measuring, since the steps in between would take minutes on a busy machine.
   const slowed = async (run) => {
     await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN });
     const times = await run();

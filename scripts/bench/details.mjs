@@ -32,7 +32,7 @@ async function offerTitles(samples) {
   }
 }
 
-/** Runs in the page. Clicks the card, and returns when Play and the first episode were rendered. */
+/** Runs in the page. Clicks the card, and returns how long Play and the first episode took to render. */
 function timeOpening(card) {
   return new Promise((resolve) => {
     const began = performance.now();

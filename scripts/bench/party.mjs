@@ -9,8 +9,8 @@ const { gatherPeople } = await import('../../tests/twoPeople.ts');
 const DELAY_MS = 200;
 
 /**
- * Measures how far apart two people see the film in a watch party. They use different player engines, both have 200 ms
- * latency to the backend, and one of their clocks is a minute ahead.
+ * Measures how far apart the playback positions of two people in a watch party are. They use different player engines,
+ * both have 200 ms latency to the backend, and one of their clocks is a minute ahead.
  */
 export default async (world) => {
   const people = await gatherPeople(world.browser, world, { KINZO_DIST: world.dist });

@@ -62,7 +62,7 @@ export default async ({ app, backend, browser }) => {
   const context = await browser.newContext({ viewport: { width: 915, height: 412 }, baseURL: app });
   const page = await context.newPage();
   const session = await context.newCDPSession(page);
-  // Measures CPU time, since by the clock, a thread that waits for a free core would count as busy.
+  // Measures CPU time: in elapsed time, a thread that waits for a free core would count as busy.
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });
   const metrics = async () =>
     Object.fromEntries((await session.send('Performance.getMetrics')).metrics.map(({ name, value }) => [name, value]));
@@ -108,7 +108,7 @@ export default async ({ app, backend, browser }) => {
       .click();
     await page.getByTestId('title-play-button').click();
     await page.getByTestId('source-row').first().waitFor();
-    // The time that a user takes to choose.
+    // Waits as long as a user takes to choose.
     await page.waitForTimeout(2000);
     const rows = [['Press on a source to the first picture, the first time', await openAndLeave('exo'), 'ms']];
     for (const engine of ['exo', 'mpv']) {

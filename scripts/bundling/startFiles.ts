@@ -22,7 +22,7 @@ const START = Object.entries({
   return { module: normalizePath(join(root, 'src', path)), file };
 });
 
-/** Chunks that the first screen loads with `import()`. These import the others. */
+/** Chunks that the first screen loads with `import()`. The other chunks that it needs are static imports of these. */
 const DYNAMIC_CHUNKS = ['libraries', 'defaults', 'app'];
 /**
  * Chunks to compile ahead, since most of their code runs during the start. "providers" isn't one of them: its compiled

@@ -115,7 +115,7 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
     getActiveProfileId: () => storage.getItem(ACTIVE_KEY),
     /** Without `isKid`, the stored flag is kept. */
     setActiveProfileId(id: string, isKid?: boolean): void {
-      // The flag first, since listeners on the profile's key read it.
+      // Stores the flag first, since listeners on the profile's key read it.
       if (isKid !== undefined) storage.setItem(ACTIVE_IS_KID_KEY, String(isKid));
       storage.setItem(ACTIVE_KEY, id);
     },

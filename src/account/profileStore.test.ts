@@ -296,7 +296,7 @@ test('what the device keeps of a profile goes when the account says that it was 
   await app.settle();
   expect(gone).toEqual([['kid']]);
 
-  // Deleted while this device was signed out.
+  // The second profile is deleted while this device is signed out.
   clearUserScopedStorage(app.storage);
   account.deletedIds.push('second');
   const later = await start(handlers, { stored: app.stored() });

@@ -32,7 +32,7 @@ export interface ProfilesState {
   profiles: readonly Profile[];
   activeProfile: Profile | null;
   isLoading: boolean;
-  /** False until the app knows the first active profile, or that there is none yet. */
+  /** False until the app knows which profile is active at startup, if any. */
   isReady: boolean;
   /** The backend did not respond, and there are no cached profiles. Loading is retried. */
   loadFailed: boolean;

@@ -3,7 +3,7 @@ import { type CachePolicy, cacheDecision, cacheServesOnError } from './protocol/
 
 interface Entry<Value> {
   value: Value;
-  /** Epoch milliseconds. */
+  /** When the response arrived, in epoch milliseconds. */
   at: number;
   policy: CachePolicy;
 }

@@ -33,7 +33,7 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
     try {
       return typeof (await http(`${CINEMETA_BASE_URL}/manifest.json`, limits)).data === 'string';
     } catch (error) {
-      // Error statuses other than 511 (a captive portal's) and an unknown host don't mean that the network is down.
+      // An unknown host doesn't mean that the network is down. Nor does an error status, except a captive portal's 511.
       return ['network', 'timeout', '511'].includes(describeAddonFailure(error)) && addonFailureDetail(error) !== 'dns';
     }
   }

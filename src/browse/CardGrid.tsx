@@ -76,8 +76,8 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
     };
   }, [columns, rowHeight]);
   const rows = inRows(items, columns);
-  // The list calls `onEndReached` only once, on scrolling to its end: not if it is shorter than the window, and not
-  // again if loading has added no row. `loadMore` covers both cases.
+  // The list doesn't call `onEndReached` if it is shorter than the window, nor a second time if loading has added no
+  // row. `loadMore` covers both cases.
   const endReachedAt = useRef(-1);
   const reachEnd = () => {
     endReachedAt.current = rows.length;

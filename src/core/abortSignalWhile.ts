@@ -1,6 +1,6 @@
 import type { StoreApi } from 'zustand';
 
-/** Returns a signal that aborts on the first change of the store after which `holds` returns false. */
+/** The signal aborts when `holds` returns false after a change of the store. */
 export function abortSignalWhile<State>(
   store: Pick<StoreApi<State>, 'subscribe'>,
   holds: (state: State) => boolean,

@@ -19,7 +19,7 @@ const isShared = (key: string) => SHARED_PREFIXES.some((prefix) => key.startsWit
 
 const OTHERS_PREFIX = /^kept \S+ /;
 
-/** The key prefix of a backend's data. The backend that Kinzo starts has none, since its port may change. */
+/** Prefix of a backend's keys, with its URL. The backend that Kinzo starts has none, since its port may change. */
 export const storagePrefix = (backend: string): string =>
   backend === launchSetting('OWN_BACKEND_URL') ? '' : `kept ${backend} `;
 

@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { ALWAYS_VISIBLE, createScreenVisibility } from '#/platform/views/navigation/screenVisibility';
 import { useStoreWhileVisible } from './useStoreWhileVisible';
 
-// Unit tests don't render. This React only provides the screen's visibility and records each render.
+// Replaces React, since unit tests don't render. `drawn` records the values that would have been rendered.
 const react = vi.hoisted(() => ({ use: vi.fn(), drawn: [] as unknown[] }));
 vi.mock('react', () => ({
   createContext: () => ({}),

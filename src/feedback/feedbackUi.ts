@@ -44,7 +44,7 @@ function acknowledgeItems(items: readonly FeedbackStatusItem[], status: 'fixed' 
   apiClient.post('/feedback/ack', { receipts, ids, status }).catch(() => {});
 }
 
-/** State of the feedback overlays, and the news that the user hasn't seen. */
+/** State of the feedback overlays, and the number of unseen replies to the user's reports. */
 export const feedbackUi = {
   get: store.getState,
   openForm({ kind = 'bug', context = 'settings', errorCode = null }: Partial<Omit<FeedbackFormRequest, 'seq'>> = {}) {
@@ -62,7 +62,7 @@ export const feedbackUi = {
     feedbackReceipts.markRepliesSeen(unseenReplyHashes(items));
     store.setState({ replyCount: countReplies() });
   },
-  /** Publishes the result of a status check. Without news, a card that the user hasn't closed yet stays. */
+  /** Publishes the result of a status check. Without a new card, the open one stays. */
   publishCheck(card: FeedbackCard) {
     store.setState({ ...(card.kind !== 'none' && { card }), replyCount: countReplies() });
   },

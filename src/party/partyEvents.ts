@@ -11,7 +11,7 @@ export interface JoinedRoom extends Omit<WatchPartyRoom, 'source'> {
   rejoin?: boolean;
 }
 
-/** Whether the account leaves its other party. "refused": the profile may not decide, so the user isn't asked. */
+/** Whether the account leaves its other party. "refused": a kid's profile can't decide, so the user isn't asked. */
 export type SeatChoice = 'continueHere' | 'stay' | 'refused';
 
 interface PartyEventMap {

@@ -256,7 +256,7 @@ export interface PartyServerEvents {
   'friend:party_ended'(end: { userId: string; code: string }): void;
   'friend:request_received'(request: { fromUsername: string }): void;
   'friend:request_accepted'(friend: { username: string }): void;
-  /** A friendship or request has ended, or a friend shares more or less than before. */
+  /** The user's friends or friend requests have changed, or a friend's privacy settings. */
   'friend:list_changed'(): void;
   'friend:invite_received'(invite: {
     roomCode: string;

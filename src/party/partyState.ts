@@ -230,8 +230,8 @@ export function createWatchPartyStore(services: PartyStoreServices) {
   const { setState: set, getState: get } = store;
 
   /**
-   * Stores the host's new source. If the film is over, also forgets its position: the new source may have no duration,
-   * and the next start would then begin at the film's end.
+   * Stores the host's new source. If the film is over, also forgets its position: without a duration from the new
+   * source, the film would no longer count as over, and the next start would begin at its end.
    */
   function takeSource(hostSource: PartySource): void {
     const position = positionInProgress(service.getInitialState(), null, service.serverNow());

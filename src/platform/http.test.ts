@@ -19,7 +19,7 @@ test('a response may take any time while data arrives, and times out when it nea
   let received = 0;
   const request = httpRequest({ url, timeoutMs: 1000, onProgress: () => ++received });
   const failure = request.catch((error) => error);
-  // The start of the response counts as the first piece.
+  // `received` also counts the start of the response.
   const untilResponse = async (pieces: number) => {
     while (received < pieces) await wait(10);
   };

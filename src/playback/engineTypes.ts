@@ -107,7 +107,7 @@ export interface PlayerEngineState extends TrackState {
   receiving: boolean;
   /** The film is at its end. `paused` keeps its value, so the film plays on after a seek. */
   ended: boolean;
-  /** After a seek or resume, being near the end has no effect until the film has played up to this position. */
+  /** After a seek or resume, the film can't count as finished until it has played up to this position. */
   endCountsFrom: number;
   isLive: boolean;
   playbackRate: number;

@@ -22,7 +22,7 @@ import { consumeRewatchIntent } from './progress/rewatchIntent';
 
 let holds = 0;
 
-/** True until a stored session has been restored, which can take seconds after app start. Backend requests need it. */
+/** True until a stored session is restored, which can take seconds. The backend's history can't arrive earlier. */
 const isRestoringSession = () => authService.getStoredUser() !== null && !authService.isAuthenticated();
 
 const addonsWithId = (addonId: string | undefined) => addonService.getActiveAddons().filter(({ id }) => id === addonId);

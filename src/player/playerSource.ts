@@ -45,8 +45,8 @@ function isOtherFile(route: PlayerRouteParams, lastTime: HistoryItem): boolean {
 }
 
 /**
- * Subtitle and audio choices to start with. Only Continue Watching passes them in the route. Otherwise, they are read
- * from the history, so that the next save keeps them.
+ * Subtitle and audio choices to start with. If the route has none, they are read from the history, so that the next
+ * save keeps them.
  */
 function tracksOfRoute(route: PlayerRouteParams, lastTime: HistoryItem | undefined): SavedTrackChoices {
   const { initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = route;

@@ -89,7 +89,8 @@ export function startWatchTime(
   }
 
   timer.start(COUNT_EVERY_MS, tick);
-  // A reload or closed tab doesn't unmount the screen. Counting continues, since the browser may restore the page.
+  // Also sends the last checkpoint on a reload or closed tab, which doesn't unmount the screen. Counting continues,
+  // since the browser may restore the page.
   const endListening = onPageEnd(close);
   return () => {
     timer.cancel();

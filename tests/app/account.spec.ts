@@ -161,7 +161,7 @@ test('a guest whose new account can’t load its profiles gets back to their dat
   await openSettings(page, 'Account');
   await expect(settingsRow(page, 'Sign in or create an account')).toBeVisible();
 
-  // The account was created nevertheless. Signing in to it takes over the guest's data.
+  // The account exists, although its profiles couldn't be loaded. Signing in to it takes over the guest's data.
   await backend.reset();
   await settingsRow(page, 'Sign in or create an account').click();
   await fill(page, { Email: email, Password: 'Password1' });

@@ -236,8 +236,7 @@ test('sends no error reports when they are off, and none with personal data when
   await reports.click();
   await backend.reset();
   await failALot();
-  // Stops refusing requests before the restart. Otherwise, a delayed failure would be reported once reports are
-  // switched on.
+  // Lets requests succeed again. Otherwise, one could still fail once reports are on, and would be reported.
   await refuse(0);
   await page.reload();
   await openSettings(page, 'Account');

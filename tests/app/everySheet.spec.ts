@@ -11,7 +11,7 @@ import { openSettings } from '../pages/settingsPage';
 // A viewport so low that nearly everything scrolls.
 test.use({ viewport: { width: 915, height: 412 } });
 
-/** Opens sheets, dialogs, menus and screens that no other journey checks, from any tab. */
+/** Opens sheets, dialogs, menus and screens that no other journey checks. Each function works from any tab. */
 const OPENERS: Record<string, (page: Page) => Promise<void>> = {
   theme: (page) => openSettings(page, 'General', 'Theme'),
   'rows on Home': (page) => openSettings(page, 'General', 'Rows on Home'),

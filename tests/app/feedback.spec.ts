@@ -112,7 +112,7 @@ test('unread replies are counted, and the form says that ideas are public', asyn
   }
   await page.clock.install();
   await signIn(page, account);
-  // Leaves the page before replying. Otherwise, the app's check after its start could already get the replies.
+  // Leaves the page before replying, so that the app doesn't find the replies before its next start.
   await page.goto('about:blank');
   for (const { id } of await backend.feedback()) await backend.answerFeedback(id, { ownerNote: 'We are on it.' });
   await page.clock.fastForward('07:00:00');

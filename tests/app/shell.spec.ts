@@ -202,7 +202,8 @@ test('so does a profile that turns out to be deleted while Home renders for the 
       const look = () => document.querySelector('[role=tablist]') && resolve();
       new MutationObserver(look).observe(document, { childList: true, subtree: true });
     });
-    // Reads the profile's responses in advance, so that they resolve without a delay between them.
+    // Delays the profile's responses until the tabs are rendered. Their bodies are already read by then, so that all
+    // resolve at once.
     const ask = window.fetch;
     window.fetch = async (address, init) => {
       const response = await ask(address, init);

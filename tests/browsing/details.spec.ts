@@ -349,7 +349,7 @@ test('a long season loads more on scroll, and a rating opens its episode', async
     body,
   });
   await listOnHome(world, long);
-  // Low enough for the ratings to fill the screen.
+  // A viewport so low that the ratings fill it, and no episode rows are visible above them.
   await page.setViewportSize({ width: 412, height: 500 });
   await enterAsGuest(page);
   await open(page, long);

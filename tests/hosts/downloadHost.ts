@@ -18,7 +18,7 @@ export interface DownloadHost {
   stop(): void;
 }
 
-/** An add-on with one source for every title. Files require a header, and a link expires when a newer one is issued. */
+/** An add-on with one source per title. File requests need a header, and a link expires when a newer one is issued. */
 export async function startDownloadHost(file: Buffer, ending = 'mp4'): Promise<DownloadHost> {
   const responses = new Map<string, FileResponse>();
   const declared = new Map<string, string>();

@@ -81,7 +81,7 @@ export async function startFilmHost(size = '320x180') {
   return {
     state,
     linkOf,
-    /** In the format of an account's add-on list. */
+    /** An entry for an account's add-on list. */
     addon: { id: manifest.id, manifestUrl: `${address}/manifest.json`, manifest },
     reset: () => Object.assign(state, atRest()),
     closeConnections: () => server.closeAllConnections(),

@@ -27,7 +27,7 @@ function halfPicture(): Buffer {
 
 /**
  * An add-on with large responses: 262 KB for a row of Home, and 530 KB for the details of a series. No other add-on has
- * these details. Its posters never finish loading.
+ * these details. The posters never finish loading.
  */
 export async function startHeavyAddon(rows: number) {
   const manifest = {

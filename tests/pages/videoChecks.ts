@@ -11,8 +11,9 @@ const bufferConfig = { maxBufferMs: 6000 };
 export class ViewFailed extends Error {}
 
 /**
- * Waits until the drawn time and the reported position are both within the range and at most half a second apart, and
- * with `withSound` until audio is decoded. Throws `ViewFailed` as soon as the view reports an error.
+ * Waits until the time drawn into the video frame and the reported position are both within the range and at most half
+ * a second apart. With `withSound`, also waits until audio is decoded. Throws `ViewFailed` as soon as the view reports
+ * an error.
  */
 async function expectBetween(page: Page, from: number, to: number, withSound = false): Promise<void> {
   const seen = await page.getByRole('log').evaluate(

@@ -86,7 +86,7 @@ export async function reported(page: Page, event: string, words = '') {
   return { payload: JSON.parse(text) };
 }
 
-/** Waits until the film's audio has a frequency, in Hz. */
+/** Waits until the film's audio has the frequency `pitch`, in Hz. */
 export async function expectPitch(page: Page, pitch: number): Promise<void> {
   const listen = () =>
     page.evaluate(

@@ -36,7 +36,7 @@ test('the fading mask keeps the top, and fades out the rest gradually', async ({
   const art = page.getByLabel('Fading');
   const box = (await art.boundingBox())!;
   await expect(art).toBeVisible();
-  // Checks only rows above the background's black stripes, where all red comes from the image.
+  // Checks only rows in front of the background's black stripes, where all red comes from the image.
   const reds = await redsDown(page, { ...box, x: box.x + 10, width: 20 });
   const dark = reds.filter((_, row) => Math.floor((row + 20) / 8) % 2 === 1);
   expect(dark[0]).toBe(255);

@@ -38,7 +38,7 @@ function addScreen(world: SimulatedWorld, name: string) {
       for (const run of due) run();
       world.clock.after(onlineAfterMs, () => device.goOnline(true));
     },
-    /** Resumes an open player, or opens one at the position in the history unless `input` has another. */
+    /** Resumes the open player. If there is none, opens one, by default at the position in the history. */
     play(input: Parameters<typeof scriptedPlayback>[0] = {}) {
       const library = device.library();
       const lastTime = library.getProgress(FILM);

@@ -57,9 +57,9 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
   const isHeld = (row: HistoryItem) => !hasShortHistory || held.has(historyItemKey(row)) || !isDoneWith(row);
   const accountLists = {
     ...listsOfAccount(account, profileId),
-    // Drops the same entries as the device, and copies its `watchedIndex` and `lastSeen`, which replace them.
+    // Leaves out entries that the device has dropped, and uses its `watchedIndex` and `lastSeen` in their place.
     ...(hasShortHistory && { history: accountRows.filter(isHeld), watchedIndex, lastSeen: lists.lastSeen }),
-    // Uses the device's lists, since a plain account doesn't store when a title was marked, or why it was dismissed.
+    // Uses the device's lists: `createPlainAccount` doesn't store when a title was marked or why it was dismissed.
     ...(isPlain && { library, cwDismissals: lists.cwDismissals }),
   };
   return {
@@ -94,7 +94,7 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
 
 /**
  * Simulates a few people with two profiles on two or three devices. Returns the log and all problems found, or an empty
- * list. With `createAccount`, there is one device with a correct clock and a reliable network.
+ * list if there are none. With `createAccount`, there is one device with a correct clock and a reliable network.
  */
 export async function runScenario(seed: number, createAccount?: typeof createSimulatedAccount): Promise<string[]> {
   const random = createRandom(seed);

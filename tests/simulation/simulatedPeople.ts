@@ -34,12 +34,12 @@ const TITLE_SUBJECTS = ['saved', 'watchlist', 'favourite', 'watched'];
  */
 const SAME_MOMENT_MS = 1050;
 
-/** Some backends round times to seconds. */
+/** Ignores fractions of a second, which some backends don't store. */
 const isSameSecond = (a: string, b: string) => a.slice(0, 19) === b.slice(0, 19);
 
 const rowKeysOf = (id: string) => (SERIES.includes(id) ? EPISODES.map((episode) => `${id}:1:${episode}`) : [`${id}::`]);
 
-/** An action, and the check that must hold at the end unless a later action changed the same subject. */
+/** An action, and the check that must hold at the end unless a later action has the same subject, like "tt1 saved". */
 interface Action {
   at: number;
   deviceId: string;
@@ -139,7 +139,7 @@ export function createPeople(
     note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
     note(device, key, `${isEnd ? 'ends' : 'plays'} ${key} at ${currentTime}`, () => {
       const stored = rowOf(profileId, key);
-      // For entries that a guest's short history dropped, the account only gets that they were watched.
+      // If a length limit removed the entry from the guest's history, the account only learns that it was watched.
       if (wasGuest && isEnd) return isWatchedRow(stored as HistoryItem | undefined);
       // `savedAt` is missing if a short history dropped the entry at once.
       const isSame = stored?.currentTime === currentTime && (!savedAt || isSameSecond(stored.watchedAt, savedAt));
@@ -211,7 +211,7 @@ export function createPeople(
     const profileId = ownerOf(device);
     const at = device.now();
     device.library().removeFromContinueWatching(id);
-    // A guest's removal later reaches the account as a removal from the library, which affects these subjects too.
+    // Signing up may turn a guest's removal into one from the library, which also changes these properties.
     if (device.profileId() === GUEST_PROFILE_ID)
       touch(
         device,
@@ -342,7 +342,7 @@ export function createPeople(
       removeAddon(id);
       noteAddon('uninstalls', () => row() === null);
     } else {
-      // The add-on may have been removed on another device.
+      // If another device has removed the add-on, there is nothing to check.
       const isInstalled = row() !== null || device.storage.getItem('addonsListUnsent')?.includes(installed.manifestUrl);
       toggleAddon(id, !installed.enabled);
       noteAddon(`switches ${!installed.enabled}`, () => !isInstalled || row()?.enabled === !installed.enabled);
@@ -388,8 +388,8 @@ export function createPeople(
   }
 
   function undo(device: SimulatedDevice, { profileId, imdbId, place, editCount, ...edit }: UndoableEdit): void {
-    // Without `knowsTimes`, undo is only expected to restore unfinished titles that are watched for the first time. A
-    // film that is watched again looks dismissed then, since the account doesn't store the reason for a dismissal.
+    // Without `knowsTimes`, undo only has to restore titles that are in progress for the first time. The account then
+    // stores no reason for a dismissal, so a film that is watched again looks dismissed.
     const isWatchedAgain = isWatchedRow(device.library().getProgress(imdbId));
     const isKept = knowsTimes ? place !== NOWHERE : place?.includes(' at ') && !isWatchedAgain;
     const isExpected =

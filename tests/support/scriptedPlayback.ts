@@ -40,9 +40,6 @@ export const NO_DECODER: VideoFailure = { errorCode: 'ERROR_CODE_DECODING_FAILED
 export const sessionOf = (source: Partial<PlayerSourceParams> = {}, videoPlayerEngine: VideoPlayerEngine = 'auto') =>
   buildPlayerSession({ uri: FILM_URL, addonId: 'addon', ...source }, { videoPlayerEngine });
 
-/** Unlike `Partial`, allows undefined only where `PlayerEngineInput` does. */
-type InputChanges = { [Name in keyof PlayerEngineInput]?: PlayerEngineInput[Name] };
-
 /** How the film's host responds: with data, not at all, or with an error. */
 type Host = (opened: { uri: string; engine: EngineName }) => 'plays' | 'silent' | VideoFailure;
 
@@ -51,7 +48,7 @@ type Host = (opened: { uri: string; engine: EngineName }) => 'plays' | 'silent' 
  * scripted one keeps reporting while it buffers, and stops after an error.
  */
 export function scriptedPlayback(
-  first: InputChanges = {},
+  first: Partial<PlayerEngineInput> = {},
   host: Host = () => 'plays',
   /** Services of a simulated device, which replace the default ones. */
   given: Partial<Pick<EngineServices, 'clock' | 'library' | 'isLibraryLoading'>> = {},
@@ -220,7 +217,7 @@ export function scriptedPlayback(
     emit,
     pass: (span: number) => time.pass(span * 1000),
     sleep: (span: number) => time.sleep(span * 1000),
-    setInput(changes: InputChanges) {
+    setInput(changes: Partial<PlayerEngineInput>) {
       input = { ...input, ...changes };
       setInput(input);
     },

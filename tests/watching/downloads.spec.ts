@@ -144,7 +144,7 @@ test('a third download is queued, one is paused and resumed, and a failed one is
   expect([await readdir(folder), await readdir(await computer.folder('art'))]).toEqual([[], []]);
 });
 
-/** The download's size as last recorded by the companion, which resumes there after a restart. */
+/** The number of received bytes as last recorded by the companion, which resumes there after a restart. */
 async function bytesWrittenDown({ home }: Computer): Promise<number> {
   const note = (await readdir(home, { recursive: true })).find((name) => /transfers\/\w+\.json$/.test(name));
   return JSON.parse(await readFile(join(home, note!), 'utf8')).received;

@@ -70,7 +70,7 @@ test('two people become friends by code, find each other’s party, and watch th
 
   await button(anna, 'Go back').click();
   await hostParty(anna);
-  // The lobby skips unreachable sources when it selects one itself.
+  // The lobby has skipped "Gone", since that source can't be reached. The host can still select it.
   await expect(sourceRow(anna, 'First')).toContainText('Ready', TIMEOUT);
   await sourceRow(anna, 'Gone').click();
   await expect(shown(anna, 'That source could not be reached.')).toBeVisible(TIMEOUT);
@@ -94,7 +94,7 @@ test('two people become friends by code, find each other’s party, and watch th
   await Promise.all(requests);
   await Promise.all([anna, ben].map((page) => expectPlaying(page)));
 
-  // After the film the lobby returns, and beneath it the previous screen.
+  // After the film, the lobby opens again. Leaving it shows the screen from before the party.
   await pauseAt(anna, 116);
   await pressControl(anna, 'Play');
   await expect(button(anna, 'Start party')).toBeVisible(TIMEOUT);
@@ -205,7 +205,7 @@ test('a guest asks to join, is admitted and chats; an invite is shown over a fil
   await button(anna, 'End the party').click();
   await button(anna, 'End party').click();
   await expect(dialog(ben, 'Watch party ended')).toBeVisible();
-  // The new party keeps the last rules, so the guest must ask to join again.
+  // The new party keeps the rules of the last one, so the guest must ask to join again.
   await button(anna, 'Start a Watch Party').click();
   await button(anna, 'Start party').click();
   const nextCode = await anna.getByTestId('room-code').innerText();

@@ -105,7 +105,7 @@ export function eventsOf(webVtt: string, firstTime: number): string {
         /^([\d:.]+)[ \t]+-->[ \t]+([\d:.]+)(?![\d:.])(.*)\n([\s\S]*)/m.exec(block) ?? [];
       if (!from || !to) return [];
       const times = [from, to].map((clock) => clockOf(parseClockTime(clock) + shift));
-      // `line` is either a line number from the top or a percentage of the video's height.
+      // `line` is a line number from the top or a percentage of the video's height. "\an8" shows the cue at the top.
       const [, line = '100', isShare] = /line:(\d+)[\d.]*(%)?/.exec(settings) ?? [];
       const place = Number(line) < (isShare ? 50 : 8) ? '{\\an8}' : '';
       const text = words

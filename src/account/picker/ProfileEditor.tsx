@@ -214,8 +214,8 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
 }
 
 /**
- * Padding beside the content, which is as wide as the largest row of avatars. Not in the themed styles, which are
- * scaled on tablets, unlike the avatars.
+ * Padding beside the content, which is as wide as the largest row of avatars. `column` isn't a themed style, since
+ * these are scaled on tablets, but avatars aren't.
  */
 const EDGE = 22;
 const column = { maxWidth: 400 + 2 * EDGE, paddingHorizontal: EDGE };

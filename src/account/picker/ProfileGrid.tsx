@@ -77,7 +77,7 @@ export function ProfileGrid({ isManaged, enteringId, onPress, onBack, children }
   );
 }
 
-/** Height of the back button's row, kept without a button so that the profiles don't move between screens. */
+/** Height of the back button's row. Also reserved without the button, so that the profiles don't move. */
 const HEADER_HEIGHT = 64;
 
 const themedStyles = themed((colors) => ({

@@ -189,7 +189,7 @@ function NoProfiles() {
     setBusy(undefined);
   };
   const leave = async () => {
-    // By signing out, a guest who has just created the account becomes a guest again, and keeps their data.
+    // Asks nothing if a guest has just created the account: signing out makes them a guest again, with their data.
     const isGuestAgain = guestSession.isAdoptionPending();
     setBusy('leaving');
     if (isGuestAgain || (await mayLeave())) await logout();

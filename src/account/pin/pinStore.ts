@@ -112,7 +112,7 @@ export function createPinStore(services: PinStoreServices) {
     async work() {
       const request = unconfirmed;
       const wasMade = request !== null && (await isDone(request));
-      // Checked only once, since a negative result counts as a wrong guess, and ten of them block the PIN.
+      // Doesn't check this change again: a negative result counts as a wrong guess, and ten of them block the PIN.
       if (unconfirmed === request) unconfirmed = null;
       if (wasMade) succeed(request, true);
       else await askAccount();

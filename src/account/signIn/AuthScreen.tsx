@@ -200,7 +200,7 @@ export function AuthScreen() {
           role="link"
           hitSlop={6}
           onPress={() => {
-            // If the page doesn't open, the user can only press again.
+            // Ignores errors: if the page doesn't open, the user can press again.
             openLink(FORGOT_PASSWORD_URL).catch(() => {});
           }}
           style={styles.forgot}

@@ -32,7 +32,7 @@ export function DeleteAccountScreen() {
     setDeleting(true);
     setError(undefined);
     try {
-      // The app resets the navigation when the session ends.
+      // Doesn't leave the screen: the app resets the navigation when the session ends.
       await deleteAccount(password);
     } catch (failure) {
       const isUnconfirmed = responseBody(failure).code === 'CONFIRMATION_REQUIRED';

@@ -20,7 +20,7 @@ export function ExplainedField({ explanation, ...field }: ExplainedFieldProps) {
       trailing={
         <Pressable
           role="button"
-          // In a filled form, Tab skips the button and goes to the next field.
+          // Once the field is filled, Tab skips the button and goes to the next field.
           tabIndex={field.value ? -1 : 0}
           aria-label={explanation}
           hitSlop={8}

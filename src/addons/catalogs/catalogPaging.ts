@@ -52,7 +52,7 @@ export type CatalogPosition = readonly (number | null)[];
 /** One page of a catalogue, or all pages read so far. */
 export interface CatalogPage {
   items: CatalogItem[];
-  /** Includes titles that the profile may not see. */
+  /** Ids of all titles read, including those that the profile may not see. */
   readIds: ReadonlySet<string>;
   /** Where the next page begins; null after the last one. */
   next: CatalogPosition | null;

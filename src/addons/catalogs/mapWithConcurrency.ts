@@ -19,9 +19,9 @@ const WITHOUT_TURNS: Turns<unknown> = { ownerOf: () => '', isReceiving: () => fa
 /**
  * Runs a task for every item, `limit` at a time, and counts the failures.
  *
- * With `turns`, only two tasks start at first. The others follow unless the network turns out to be slow. A task
- * without a response stops counting towards the limit, and its owner gets no further task until it responds. No owner
- * ever has more than `limit` tasks running.
+ * With `turns`, the limit is two unless the network is known to be fast. A task without a response stops counting
+ * towards the limit, and its owner gets no further task until it responds. No owner ever has more than `limit` tasks
+ * running.
  */
 export function mapWithConcurrency<Item>(
   items: readonly Item[],

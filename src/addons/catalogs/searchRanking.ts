@@ -60,8 +60,8 @@ function imdbKey({ id, imdb_id }: CatalogItem, title: string): string | undefine
  * title is listed once, at its best position.
  *
  * `dropUnmatched` tells for each list whether titles without a match are left out, since channel lists often respond to
- * a search with all their channels. If the query is in another script, titles in Latin letters are kept, since they may
- * be translations.
+ * a search with all their channels. If the query is in a non-Latin script, titles in Latin letters are kept, since they
+ * may be translations.
  */
 export function rankSearchResults(
   query: string,

@@ -94,7 +94,7 @@ export const notAnAddonLinkReason = (): string => t('not an addon link');
 
 export const needsSetupReason = (): string => t('has to be set up');
 
-/** The `reason` of a failed add-on. */
+/** Returns a few words that tell the user why an add-on failed. */
 export function addonFailureWord(code: string): string {
   if (code === 'timeout' || code === 'network') return t('no answer');
   return code === 'manifest_invalid' || code === 'http_404' ? t('not an addon') : t('error');

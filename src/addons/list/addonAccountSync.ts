@@ -38,8 +38,8 @@ export function createAddonAccountSync(
     service.saveInstalledAddons(list);
     service.markDefaultsSeeded(id);
     show({ listSource: 'account' });
-    // Several edits are always sent, even if they cancel each other out: an earlier request may have sent only the
-    // first.
+    // Several edits are always sent, even if they cancel each other out. Otherwise, a pending request with only the
+    // first edit could still take effect.
     if (edits.length > 1 || JSON.stringify(list) !== JSON.stringify(received)) {
       await sync.pushAddons(list, pulled.readAt);
       if (!isSameAccount()) return;

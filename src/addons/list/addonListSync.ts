@@ -45,7 +45,7 @@ export function createAddonListSync(api: ApiClient, clock: Clock = systemClock) 
   return {
     /** Throws if the account's list changed after `readAt`. */
     async pushAddons(addons: readonly SyncedAddon[], readAt: string): Promise<void> {
-      // `readAt` tells the backend which changes this device knew of, since `clientUpdatedAt` alone can't.
+      // `readAt` tells the backend which changes this device knew of. `clientUpdatedAt` is only the time of sending.
       const times = { clientUpdatedAt: isoTime(clock.now()), readAt };
       if (addons.length === 0) {
         checkApplied(await api.delete('/sync/addons', { data: times }));

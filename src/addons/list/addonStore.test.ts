@@ -36,7 +36,7 @@ interface Start {
   account?: { addons?: InstalledAddon[]; addonsSeededAt?: string | null; removedDefaultAddonIds?: string[] | null };
 }
 
-/** A store with a stored list, an account and add-ons, which all respond with a delay. */
+/** A store with a stored list. Its account and add-ons respond with a delay. */
 function start({ user = anna, isGuest = false, stored = {}, account = {} }: Start = {}) {
   const storage = createStorage(createMemoryStore());
   for (const [key, value] of Object.entries(stored)) storage.setJSON(key, value);

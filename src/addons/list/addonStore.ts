@@ -27,7 +27,7 @@ interface ListView {
 
 /**
  * The installed add-ons, synced with the account. The stored list is the source of truth: every operation changes it
- * through `service` and then updates the state. After an `await`, it must be read again.
+ * through `service` and then updates the state. After an `await`, the stored list must be read again.
  */
 export function createAddonStore(services: AddonStoreServices) {
   const { service, account, settings } = services;

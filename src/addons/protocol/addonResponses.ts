@@ -74,7 +74,7 @@ const META_FIELDS: FieldKinds = {
 
 const headers = recordOf({});
 
-/** Far more than a row shows. Longer texts would slow down the parsing of release names, and fill the history. */
+/** Far more than a row shows. Longer texts would slow down parsing, and take up space in the watch history. */
 const MAX_STREAM_TEXT = 2000;
 const streamText: FieldKind = (value) => (text(value) as string | undefined)?.slice(0, MAX_STREAM_TEXT);
 

@@ -1,7 +1,7 @@
 export const MAX_RESPONSE_BYTES = 5_242_880;
 export const APP_HEADERS = { 'User-Agent': 'Kinzo/2.0' };
 
-/** Usually, the user has just entered the add-on's link and is waiting. */
+/** Not longer, since the user has usually just entered the add-on's link and is waiting. */
 export const MANIFEST_TIMEOUT_MS = 10_000;
 /** Long, since only the add-on's own rows wait for it. */
 export const CATALOG_TIMEOUT_MS = 15_000;

@@ -47,7 +47,7 @@ const AFTER_COUNT = `[\\d.,]* *(?:${UNIT}|seed|peer|👤|👥|🌱)`;
 
 /**
  * Removes the film's name at the start of lines: "The Italian Clockmaker" says nothing about the audio. Elsewhere, the
- * same word may describe the release, as in "Blu-Ray".
+ * name may be part of another term, such as "Ray" in "Blu-Ray".
  */
 function withoutName(text: string, filmName: string): string {
   const words = filmName.match(/[\p{L}\p{N}]+/gu);

@@ -26,7 +26,7 @@ const DEFAULT_TTL = 300;
 const NO_EPISODES_POLICY = { ttl: 5, staleRevalidate: 0, staleError: DEFAULT_TTL };
 const MAX_ENRICHED = 50;
 const KID_BLOCKS_KEY = 'kinzo.kidBlocks.v2';
-/** Deleted, since it stored unknown titles as safe. */
+/** Key of older data, which is deleted, since it listed unknown titles as suitable for kids. */
 const OLDER_KID_BLOCKS_KEY = 'kinzo.kidBlocks.v1';
 const MAX_KID_BLOCKS = 5000;
 
@@ -106,7 +106,7 @@ const PERSON_FIELDS = {
 /** Details of titles from the add-ons, the public metadata add-on and the backend. */
 export function createCatalogService({ addons, publicMeta, api, profiles, storage }: CatalogServiceServices) {
   const metas = createAddonCache<AddonMeta>(MAX_METAS);
-  /** Null if the title has no IMDb id. */
+  /** IMDb ids by `keyOf`. Null if the title has none. */
   const trackingIds = new Map<string, string | null>();
   let kidBlocks: Map<string, unknown> | undefined;
 
@@ -136,8 +136,8 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
       return { value: normalizeMetaLists(meta), policy: policyOf(type, meta, addons.metaCacheHints(meta)) };
     }
     const meta = isUsual ? await requestPublicMeta(type, id).catch(noteFailure) : null;
-    // The list of add-ons changed during the request. Later callers share this request, so it is repeated with the new
-    // list.
+    // Repeats the request if the list of add-ons changed meanwhile, since callers from after the change share the
+    // result.
     if (!meta && asked !== addons.getInstalledAddons()) return loadMeta(type, id);
     if (!meta && failures.length > 0) throw failures[0];
     return meta && { value: normalizeMetaLists(meta), policy: policyOf(type, meta) };

@@ -198,7 +198,7 @@ test('kid blocks persist offline, after a restart and without the add-on that ha
   const later = start(storage);
   later.world.isKid = true;
   const found = () => Promise.all([...ids, 'new'].map((id) => later.findKidBlock('movie', id)));
-  // An unknown title doesn't count as safe.
+  // Titles that no add-on ever had don't count as suitable for kids.
   expect(await found()).toEqual([true, false, null, null]);
   later.world.addons = () => {
     throw new Error('away');

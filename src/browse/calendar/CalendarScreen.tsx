@@ -25,7 +25,7 @@ import { type Calendar, useCalendar } from './useCalendar';
 type CalendarView = 'list' | 'month';
 type Page = AgendaWindow | 'month';
 
-/** Shared by all profiles on the device. */
+/** Storage key of the chosen view, which all profiles on the device share. */
 const CALENDAR_VIEW_KEY = 'calendar_view';
 const VIEWS = [
   { id: 'list', icon: List, label: message('List view') },

@@ -169,7 +169,7 @@ const themedStyles = themed((colors) => {
     plates: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: 6 },
     fact: { color: '#ffffff', fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
     description: { maxWidth: 560, color: colors.textSecondary, fontSize: 14, lineHeight: 20 },
-    // Room for the ellipsis of truncated text, which extends beyond the last line.
+    // Room for the ellipsis of truncated text, which is drawn past the end of the line.
     centred: { paddingHorizontal: 12, textAlign: 'center' },
     buttons: { flexDirection: 'row', gap: 10, marginTop: 4 },
     button: { minWidth: 128 },

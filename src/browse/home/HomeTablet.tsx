@@ -32,8 +32,8 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
   const library = useLibraryStore();
   const [item] = feed.featuredItems;
   const ownId = item?.imdb_id ?? item?.id ?? '';
-  // The play button resumes a title in progress. If Continue Watching doesn't list it, `placeOf` finds its position in
-  // the library.
+  // The play button resumes a title in progress. If Continue Watching doesn't list it, `placeOf` reads the playback
+  // position from the library.
   const begun = entries.find(({ imdbId }) => imdbId === ownId);
   const placeOf = () => resumeSecondsFor(library.getState().getProgress(ownId));
   const hero = item ? (

@@ -23,7 +23,7 @@ export const catalogHomeRows = (rows: readonly CatalogRow[], items: RowItems): H
     items: items[key] ?? [],
   }));
 
-/** The hero's titles: the first ones with a name from the first film catalogue, regardless of the user's row order. */
+/** The hero's titles: the first named ones in the first film catalogue that has any. Ignores the user's row order. */
 export function featuredItems(rows: readonly Pick<CatalogRow, 'key' | 'type'>[], items: RowItems): CatalogItem[] {
   const films = rows.filter(({ type }) => type === 'movie').map(({ key }) => items[key] ?? []);
   const named = films.map((row) => row.filter(({ name }) => name?.trim()));

@@ -24,7 +24,7 @@ export interface HomeFeed {
   heroEnrich: EnrichEntries;
   heroEnrichPending: boolean;
   listData: HomeListEntry[];
-  /** Some catalogue, even a hidden one, has titles. */
+  /** Whether any catalogue has titles. Hidden catalogues count too. */
   hasAddonTitles: boolean;
   isLoading: boolean;
   /** No add-on could be reached. */

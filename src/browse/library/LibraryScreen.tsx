@@ -17,7 +17,7 @@ import { useKinzoLibraryRows } from './useKinzoLibraryRows';
 import { hasLiveTrackerConnection } from './useTrackerRows';
 
 interface LibrarySource extends PillOption {
-  /** Whether the pane is expensive to render. It then first renders after the animation of `SegmentedPills`. */
+  /** Whether the pane is expensive to render. Its first render then waits for the animation of `SegmentedPills`. */
   isHeavy: boolean;
   renderPane(active: boolean): ReactNode;
 }

@@ -22,7 +22,7 @@ import { ScreensBar, StoryCard, TasteChips } from './InsightCards';
 import { type InsightsReport, readInsightsReport } from './insightsReport';
 import { PausedShows, TopShelf } from './TitleCards';
 
-/** What the profile watched, and when. The `key` discards data and pending responses of the last profile. */
+/** What the profile watched, and when. The `key` discards data and pending responses of the previous profile. */
 export function AnalyticsScreen() {
   const { bottom } = useSafeAreaInsets();
   const profileKey = useProfileKey();
@@ -54,7 +54,7 @@ function GuestNotice() {
 
 function Recap() {
   const [range, setRange] = useState<InsightsRange>('month');
-  /** Undefined until the first response. Stays while another range loads. */
+  /** Undefined until the first response, null if that has no report. Stays while another range loads. */
   const [report, setReport] = useState<InsightsReport | null>();
   const [failure, setFailure] = useState<string | null>(null);
   const [tries, setTries] = useState(0);

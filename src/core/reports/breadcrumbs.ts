@@ -143,7 +143,7 @@ export class PlaybackRecovery {
     this.firstFailure ??= type || null;
   }
 
-  /** Returns the first failure once playback has recovered from it, and null from then on. */
+  /** Returns the first failure, which playback has now recovered from. Further calls return null. */
   frameRendered(): string | null {
     if (!this.firstFailure || this.sent) return null;
     this.sent = true;

@@ -27,7 +27,7 @@ export function createOperationReports({ isDisabled, reportError }: ReportSender
     const key = signatureContextKey(context);
     const signature = `${operationSignature(category, stage, failure)}${key && `|${key}`}`;
     if (!operations.wouldAdmit(signature)) return;
-    // Failures while offline aren't reported, and mustn't use up the single report of the same failure online.
+    // Each failure is reported once. One that happens offline isn't reported, and doesn't count.
     if (!(await readNetwork()).isConnected || isDisabled() || !operations.admit(signature)) return;
     const { code } = failure;
     reportError({

@@ -1,5 +1,5 @@
 interface ReportGate {
-  /** Like `admit`, without counting the signature. */
+  /** Whether `admit` would return true. Doesn't record the signature. */
   wouldAdmit(signature: string): boolean;
   admit(signature: string): boolean;
 }

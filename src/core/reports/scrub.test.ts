@@ -65,6 +65,6 @@ test('a whole response in a message does not block the app', () => {
     scrubMessage('a-'.repeat(length));
     return process.cpuUsage(began).user;
   };
-  // Texts are truncated before the rules run, which would take a hundred times as long for ten times the text.
+  // If texts weren't truncated first, ten times the text would take a hundred times as long.
   expect(timeFor(1_000_000)).toBeLessThan(10 * timeFor(100_000));
 });

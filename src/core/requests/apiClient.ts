@@ -40,7 +40,7 @@ export interface ApiEnvelope<Payload = unknown> {
 export interface ApiRequestOptions extends Omit<RequestOptions, 'responseType'> {
   /** Set this if the request is safe to send twice. It is then repeated once after a gateway error or no response. */
   idempotentRetry?: boolean;
-  /** The path contains a profile id, so a 404 says nothing about the active profile. */
+  /** Set this if the path contains a profile id. A 404 is then about that profile, which may not be the active one. */
   namesProfile?: boolean;
 }
 
@@ -64,7 +64,7 @@ interface ApiClientServices {
   http?: HttpFunction;
   reportFailure(failure: RequestFailure): void;
   onProfileGone(profileId: string, url: string): void;
-  /** Called after each request with whether the backend responded. */
+  /** `wasAnswered` is also true if the backend responded with an error. */
   onRequestEnd?(wasAnswered: boolean): void;
 }
 
@@ -80,9 +80,9 @@ interface Call {
 }
 
 /**
- * Sends requests to the backend. A failed request passes these steps, in this order: one retry if it is worthwhile,
- * an error report, localizing the error message, a check whether the active profile is gone, and after a 401 one
- * token refresh that all requests share, then another attempt.
+ * Sends requests to the backend. A failed request is retried once if that may help. If it still fails, the error is
+ * reported, its message is translated, and `onProfileGone` is called if the active profile no longer exists. After a
+ * 401, the failed requests share one token refresh and are sent again.
  *
  * A request belongs to the session in which it was made. It isn't retried after a sign-out or another sign-in, since
  * it would send the old account's data as the new user.
@@ -163,7 +163,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     reportFailure(failure);
     if (response) {
       response.data = localizeApiError(response.data);
-      // A profile id in the query or body overrides the header's: unsent changes may belong to another profile.
+      // The header may name the active profile even if the request is for another one, named in its query or body.
       const named = request.params?.profileId ?? asRecord(request.body).profileId;
       const sentProfileId = typeof named === 'string' ? named : request.headers?.['X-Profile-Id'];
       const activeProfileId = storage.getItem('activeProfileId');

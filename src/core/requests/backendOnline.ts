@@ -16,7 +16,7 @@ interface BackendOnlineServices {
 
 /** After this long without a failure, the retry delay starts over. */
 const CALM_MS = 300_000;
-/** Requests within this time after `backendOnline` has called its subscribers count as sent by them. */
+/** Requests this soon after `backendOnline` has called its subscribers are assumed to come from them. */
 const ROUND_MS = 10_000;
 
 /**

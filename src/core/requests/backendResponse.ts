@@ -18,10 +18,10 @@ const LIMITS: readonly number[] = [413, 414, 429, 431];
 
 /**
  * Whether a response comes from the backend, not from a captive portal or a company proxy. Those answer every request
- * with a page or JSON of their own, mostly with a success status. Pages therefore only count with the backend's header
- * and an error status. JSON counts with that header, or with the backend's fields, since proxies may remove the header.
- *
- * Errors of the gateway in front of the backend count too, so that they are retried and reported with their status.
+ * with a web page or JSON of their own, mostly with a success status.
+ * - A web page counts if it has the backend's header and an error status.
+ * - JSON counts if it has that header or the backend's fields, since proxies may remove the header.
+ * - Errors of the gateway in front of the backend count too, so that they are retried and reported with their status.
  */
 export function isBackendResponse({ status, headers, data }: ApiResponse, wantsText: boolean): boolean {
   if (LIMITS.includes(status) || status >= 500) return !PROXY_REFUSALS.includes(status);

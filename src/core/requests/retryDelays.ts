@@ -1,4 +1,4 @@
-// Delays of requests to the backend. Failed requests without a delay here are repeated when `backendOnline` says so.
+// Delays of requests to the backend. Failed requests without a delay here are repeated when `backendOnline` emits.
 
 /** Delay before a local change is sent, so that further changes are sent with it. */
 export const SYNC_DEBOUNCE_MS = 2000;

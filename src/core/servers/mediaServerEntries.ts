@@ -54,8 +54,8 @@ export function sanitizeMediaServerEntries(value: unknown): MediaServerEntry[] {
 }
 
 /**
- * Applies this device's changes since the last sync, from `known` to `own`, to the account's list. Keeps what other
- * devices have linked or unlinked meanwhile.
+ * Merges this device's changes since the last sync (the differences between `known` and `own`) into the account's list.
+ * Keeps what other devices have linked or unlinked meanwhile.
  */
 export function joinMediaServers(
   known: readonly MediaServerEntry[],

@@ -403,7 +403,7 @@ test('after a sign-up without a response, a guest can sign up again after a rest
   const details = { ...credentials, username: 'ben' };
   const { state, storage } = startApp({ 'POST /auth/register': offline }, guestStore);
   await expect(state().register(details)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
-  // Without a response, the address may belong to an older account, which must not adopt the guest's data unasked.
+  // The sign-up may not have created this account. An older one must not adopt the guest's data.
   expect(createGuestSession(storage).isOwnAccount(details.email)).toBe(false);
 
   const unconfirmed = { ...ben, emailVerified: false };

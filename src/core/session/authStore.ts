@@ -58,7 +58,10 @@ interface AuthStoreServices extends BackendTaskServices {
 type Ending = Partial<Pick<AuthState, 'wasSessionEnded' | 'wasAccountDeleted'>>;
 type CreatedAccount = Pick<Registration, 'email' | 'username'> & { password?: string; isByGuest?: boolean };
 
-/** Kept at sign-out, so that a new sign-up can delete this unconfirmed account and reuse its address or username. */
+/**
+ * Storage key of `createdAccount`. Kept at sign-out, so that a new sign-up can delete that unconfirmed account and
+ * reuse its address or username.
+ */
 const CREATED_ACCOUNT_KEY = 'madeAccount';
 
 const isSameName = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
@@ -180,8 +183,8 @@ export function createAuthStore(services: AuthStoreServices) {
         throw error;
       });
     });
-    // The address is noted only after the backend has created the account. Before, it might have belonged to an older
-    // account, which mustn't adopt the guest's data unasked.
+    // Only now is it certain that the guest created this account. An older account with the same address mustn't adopt
+    // the guest's data.
     if (guest.isGuest()) guest.noteOwnAccount(user.email);
     else wipe();
     setUser(user);

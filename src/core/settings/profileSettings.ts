@@ -90,7 +90,7 @@ const SETTINGS = {
     initial: null,
     read: (value: unknown) => (isRecord(value) || value === null ? (value as BadgeRuleset | null) : undefined),
   },
-  /** Settings of versions without subtitle styles lack fields, which then get the defaults of those versions. */
+  /** Earlier versions stored fewer fields. Missing ones get the defaults of those versions. */
   subtitleAppearance: {
     initial: PHONE_DEFAULT_APPEARANCE,
     read: (value: unknown): SubtitleAppearance | undefined =>

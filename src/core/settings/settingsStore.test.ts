@@ -303,7 +303,7 @@ test('the first profile of a former guest gets and sends their choices, includin
   const guest = createWorld('guest');
   guest.connect();
   guest.state().updateSettings({ subtitleLanguage: 'sv', videoPlayerEngine: 'exo' });
-  // Changed on another device after the address was confirmed there.
+  // Another device has changed a setting since the address was confirmed there.
   guest.world.account.set('p1', { autoPlay: true });
   clearUserScopedStorage(guest.storage, true);
   adoptGuestSettings(guest.storage);

@@ -105,7 +105,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
 
   async function syncProfile(id: string): Promise<void> {
     const [session, loads] = [currentSession(), profileChanges];
-    // After a change of profile, another run does the rest.
+    // After a change of profile, this run stops and another one does the rest.
     const isCurrent = () => session === currentSession() && loads === profileChanges;
     const hasUnsent = unsent.of(id).length > 0;
     // Waits for the previous push, which could otherwise arrive after this one and undo it.

@@ -80,8 +80,8 @@ function isFound(whole: Part, text: string): boolean {
       case 'anchor':
         return from & placesOf(part.pattern, text);
       case 'look': {
-        // A lookahead holds where a match of its part can start, a lookbehind where one can end. Matching from all
-        // positions, backwards or forwards, finds these places.
+        // A lookahead holds where a match of its pattern can start. Matching backwards from every position finds these
+        // places. A lookbehind holds where a match can end, found by matching forwards.
         const found = looks.get(part) ?? follow(part.part, everywhere, !part.isBehind);
         looks.set(part, found);
         return from & (part.isNegative ? ~found : found);

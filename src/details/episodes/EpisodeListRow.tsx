@@ -27,7 +27,7 @@ export interface EpisodeListRowProps extends Omit<EpisodeViewState, 'state'> {
   /** Whether the episode can't be played yet, since the add-on doesn't allow it before the release date. */
   scheduled: boolean;
   blurred: boolean;
-  /** Whether this episode's progress can't be saved, although the title has an IMDb id. */
+  /** Whether this episode's progress can't be saved. False for a title without an IMDb id, whose page says so once. */
   untracked: boolean;
   onPress: (ep: TitleEpisode) => void;
   onLongPress: (ep: TitleEpisode) => void;

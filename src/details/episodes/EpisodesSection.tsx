@@ -107,7 +107,7 @@ function rowInfo(
 
 interface EpisodePageProps extends Pick<EpisodeListRowProps, 'onPress' | 'onLongPress'> {
   title: ShownTitle;
-  /** Index of the page's first episode in the current season. `lastStarted` and `focusedIndex` are such indexes too. */
+  /** Index of the first episode to render. Like `lastStarted` and `focusedIndex`, it counts within the season. */
   start: number;
   lastStarted: number;
   focusedIndex: number;

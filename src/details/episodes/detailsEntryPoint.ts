@@ -13,7 +13,7 @@ type EpisodeRow = HistoryItem & { season: number; episode: number };
 
 /**
  * Returns the episode with which a profile continues a series: the last unfinished one, else the one after the furthest
- * watched episode, even if the series has no further episode.
+ * watched episode, which may not exist.
  */
 export function detailsEntryPoint(history: readonly HistoryItem[], imdbId: string | null): EntryPoint | null {
   const rows = history.filter(

@@ -19,7 +19,7 @@ const WATCHED: EpisodeViewState = { state: 'watched', tick: true, dim: true, pro
 const NOT_STARTED: EpisodeViewState = { state: 'notStarted', tick: false, dim: false, progressPct: null };
 const MIN_RATING_VOTES = 5;
 
-/** `watchedInIndex` decides if there is no history row, since the index of watched episodes is kept longer. */
+/** Without a history row, `watchedInIndex` decides: the index of watched episodes is kept longer than the history. */
 export function episodeViewState(row: HistoryItem | null | undefined, watchedInIndex: boolean): EpisodeViewState {
   if (!row) return watchedInIndex ? WATCHED : NOT_STARTED;
   if (!isWatchedRow(row)) {

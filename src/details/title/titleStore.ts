@@ -44,7 +44,7 @@ export interface TitleState {
   trackingId: string | null;
   lookupPending: boolean;
   extra: DetailsExtra | null;
-  /** For an anime catalogue's title: its episodes in IMDb's numbering, and the name of the whole show. */
+  /** For an anime catalogue's title: its episodes in IMDb's numbering. `showName` is the name of the whole show. */
   serverMap: ServerEpisodeMap | null;
   mapPending: boolean;
   showName: string | null;

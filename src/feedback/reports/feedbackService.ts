@@ -86,7 +86,7 @@ export async function runStatusCheck({
   if (isChecking || !statusCheckDue(feedbackReceipts.lastCheck(), now, hasReceipts, signedIn)) return { kind: 'none' };
   isChecking = true;
   try {
-    // Set before the request, so that a failed check waits for the interval too.
+    // Set before the request, so that the next check waits for the interval even if this one fails.
     feedbackReceipts.setLastCheck(now);
     const items = await fetchFeedbackStatus();
     const seen = feedbackReceipts.replySeen();

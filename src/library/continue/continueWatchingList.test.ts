@@ -39,7 +39,7 @@ function listOf(history: HistoryItem[]) {
 
 test('a series has one entry, at its farthest episode, sorted by its latest activity', () => {
   expect(listOf([row('tt1', 3), left(6, 5), left(5, 1)])).toEqual(['tt7 1x6', 'tt1 x']);
-  // An earlier episode that is played again does not replace the next one.
+  // 1x7 stays the next episode, although 1x5 was played later.
   expect(listOf([row('tt1', 3), left(5, 1), seen(6, 5)])).toEqual([`tt7 next 1x7 ${ago(1)}`, 'tt1 x']);
   // The next episode was released after the last one was watched.
   expect(listOf([seen(6, 200)])).toEqual([`tt7 next 1x7 ${ago(93)}`]);
@@ -86,7 +86,7 @@ test.each([
 });
 
 test('a title with rows as a film and as an episode is listed once, as the episode', () => {
-  // Such rows exist if an anime film shares its IMDb id with the series.
+  // An anime film can have the same IMDb id as its series.
   const list = buildContinueWatchingList([row('tt7', 1), left(6, 5)], {}, [], []);
   expect(list).toEqual([{ ...left(6, 5), sortAt: ago(5) }]);
 });

@@ -34,8 +34,8 @@ export const episodeToOpen = ({ isNextUp, nextSeason, nextEpisode, season, episo
   isNextUp ? { season: nextSeason, episode: nextEpisode } : { season, episode };
 
 /**
- * The row if it can be resumed, else null. A film that is watched again counts, with its new progress; an episode that
- * is watched again does not.
+ * The row if it can be resumed, else null. A watched film that was started again can be resumed, with its new progress;
+ * a watched episode can't.
  */
 function resumableRow(row: HistoryItem): HistoryItem | null {
   const duration = historyDurationSeconds(row);
@@ -105,8 +105,8 @@ export function dedupeContinueWatching<Entry extends ContinueWatchingItem>(entri
 
 /**
  * The Continue Watching list, newest first: unfinished films, and one entry for each series at its farthest episode. A
- * newly released episode moves its series to the front. A dismissed title stays hidden until it is watched again, or
- * saved again if it was removed from the library.
+ * newly released episode moves its series to the front. A dismissed title stays hidden until it is watched again. A
+ * title that was removed from the library also returns when it is saved again.
  */
 export function buildContinueWatchingList(
   history: readonly HistoryItem[],
@@ -145,7 +145,7 @@ export const filterTrackerContinueWatching = (
       !TRACKER_LIST.some(({ id, cwToggleKey }) => id === externalSource && !settings[cwToggleKey]),
   );
 
-/** The unfinished entries for the Library, without hidden series. The Library shows next episodes in other rows. */
+/** The unfinished entries for the Library, without series hidden from the calendar. Next episodes are in other rows. */
 export const libraryInProgress = (entries: Entries, hiddenIds: ReadonlySet<string>): Entries =>
   entries.filter(({ isNextUp, imdbId }) => !isNextUp && !hiddenIds.has(imdbId));
 

@@ -11,7 +11,7 @@ interface EpisodeRelease {
   season: number;
   episode: number;
   releaseDate: Date;
-  /** The local release day, as midnight UTC in epoch milliseconds. */
+  /** The user's local date of the release, as that date's midnight in UTC, in epoch milliseconds. */
   day: number;
 }
 
@@ -106,11 +106,12 @@ function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
 }
 
 /**
- * Keys of history rows whose episodes were renumbered, for example because the catalogue merged two seasons. These are
- * the rows that `videos` lacks, if they are watched or the farthest listed episode was played later.
+ * Keys of history rows whose episodes were renumbered, for example because the catalogue merged two seasons. A row
+ * counts as renumbered if `videos` lacks its episode, and the row is watched or older than that of the farthest listed
+ * episode.
  *
- * There are two exceptions. The episode right after the last listed one may only be too new to be listed. And if no
- * listed episode was started, the history has the numbers of another catalogue.
+ * The episode right after the last listed one never counts, since it may just be too new to be listed. If no listed
+ * episode was started, no row counts: the history then has the numbers of another catalogue.
  */
 function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[]): ReadonlySet<string> {
   const positions = positionsIn(videos);

@@ -35,7 +35,7 @@ export function groupEpisodesBySeason<Video extends AddonVideo>(videos: readonly
   );
 }
 
-/** The index of the playing episode, or -1. Anime catalogues use other numbers, so there only the id counts. */
+/** The index of the playing episode, or -1. Anime catalogues number differently, so only ids are compared there. */
 export function findCurrentEpisodeIndex(
   videos: readonly AddonVideo[],
   playing: { videoId?: string | null; season?: number | null; episode?: number | null },
@@ -87,8 +87,8 @@ export const isLastSpecial = (videos: readonly AddonVideo[], index: number): boo
   videos[index]?.season === 0 && episodeAfter(videos, index)?.season !== 0;
 
 /**
- * The next episode to store in a history row, from `videos` in playing order: null if there is none yet, undefined if
- * it is unknown, such as after the last episode of an anime, which may continue in another catalogue entry.
+ * The next episode to store in a history row. `videos` are in playing order. Null if there is none yet, undefined if it
+ * is unknown: an anime, for example, may continue in another catalogue entry.
  */
 export function nextEpisodeKeyForHistory(
   videos: readonly AddonVideo[],

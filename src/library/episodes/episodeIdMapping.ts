@@ -17,7 +17,7 @@ export interface EpisodeKey {
   episode: number;
 }
 
-/** The title whose videos are mapped. */
+/** The title whose videos are mapped to IMDb episodes. */
 export interface EpisodeContext {
   /** The id that the title was opened under. */
   catalogId?: string | null | undefined;

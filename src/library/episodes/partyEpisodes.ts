@@ -6,7 +6,7 @@ interface PartyEpisode {
   imdbId: string;
   season?: number | undefined;
   episode?: number | undefined;
-  /** The add-ons' id of the video. Only set if it differs from the usual form "tt1234567:1:2" of the fields above. */
+  /** The add-ons' id of the video. Omitted if it only joins the fields above, as in "tt1234567:1:2". */
   videoId?: string;
 }
 

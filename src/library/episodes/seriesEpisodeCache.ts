@@ -42,7 +42,7 @@ interface SeriesEpisodeServices {
 const isReadable = (entry: SeriesEpisodeEntry | null): entry is SeriesEpisodeEntry =>
   Array.isArray(entry?.videos) && typeof entry.ts === 'number';
 
-/** The release date of undated episodes that count as released: so early that cards don't show its year. */
+/** The release date of undated episodes that count as released. Cards omit its year, since it is before 1900. */
 const LONG_AGO = '1800-01-01';
 
 /** If no episode has a date, all count as released. If some have one, those without a date are not released yet. */

@@ -13,14 +13,14 @@ import { loadSeriesEpisodes, seriesEpisodeCache } from './seriesEpisodeCache';
 /** The number of series that are refreshed every half hour. Others are refreshed once a day. */
 const MAX_CLOSELY_FOLLOWED = 60;
 
-/** Saved series that a screen shows besides those watched last. */
+/** The series that a screen shows in addition to those in the history. */
 interface SavedSeries {
   seriesIds: readonly string[];
   /** ISO times by `imdbId`. */
   addedAt: Dates;
 }
 
-/** Ids of the most recently watched series. With `savedIds`, of all watched series, followed by the saved ones. */
+/** Ids of the most recently watched series. With `savedIds`, returns all watched series, followed by `savedIds`. */
 export function followedSeries(history: readonly HistoryItem[], savedIds?: readonly string[]): string[] {
   const watchedAt = new Map<string, number>();
   for (const { type, imdbId, watchedAt: text } of history) {

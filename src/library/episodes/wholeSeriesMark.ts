@@ -78,7 +78,7 @@ export function seriesMarkOf(
   return { episodes: Object.fromEntries(episodes), places: newest };
 }
 
-/** Whether a watched episode was watched by this mark, or was played to its end before or after it. */
+/** Whether an episode is watched because of this mark, or was played to its end before or after the mark. */
 function originOf({ from, until }: SeriesMark, row: HistoryItem | undefined): 'mark' | 'before' | 'after' {
   const at = parseTime(row?.watchedAt);
   if (!row || row.isMark || at === undefined || resumeSecondsFor(row) !== undefined) return 'mark';
@@ -119,8 +119,8 @@ export function withoutSeriesMark(
     });
     return { ...request, episodes, places };
   });
-  // If the whole series had been watched before the mark, the mark has changed nothing and is ignored. `marked` doesn't
-  // show this: it is also 0 if the marked episodes belong to IMDb titles that aren't in `requests`.
+  // Ignores a mark that changed nothing because the whole series had been watched before. `marked === 0` doesn't prove
+  // that: the marked episodes may belong to IMDb titles that aren't in `requests`.
   const coversNothing = Object.values(mark.episodes).every((runs) => runs === '');
   if (!coversNothing && (marked === 0 || seenAfter < marked)) return ofMark;
   return requests.map((request) => {

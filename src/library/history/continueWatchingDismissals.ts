@@ -35,8 +35,8 @@ export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismi
 }
 
 /**
- * Undoes the dismissal of a title whose queued deletion, `waited`, was cancelled before it was sent. If the backend has
- * an earlier dismissal of the title, the next sync restores it.
+ * Removes the dismissal that was made with `waited`, a deletion that was cancelled before it was sent. If the backend
+ * has an earlier dismissal of the title, the next sync adds that one again.
  */
 export const cancelDismissal = (
   list: Dismissals,
@@ -51,8 +51,9 @@ export const cancelDismissal = (
   );
 
 /**
- * Whether a dismissal still hides its title (`title` is the library row). Not all backends store `isRemoval`, but
- * unfinished rows reveal it: dismissing a title from the list deletes them, a removal from the library doesn't.
+ * Whether a dismissal still hides its title. A removal from the library (`isRemoval`) does so until the title is saved
+ * again. Some backends don't store `isRemoval`, but unfinished history rows reveal it: dismissing a title from Continue
+ * Watching deletes them, a removal from the library doesn't.
  */
 export function isDismissalInForce(
   { imdbId, isRemoval, dismissedAt }: CwDismissal,

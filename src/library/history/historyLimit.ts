@@ -27,8 +27,8 @@ function lastOfEach<Row extends Pick<HistoryItem, 'imdbId' | 'season' | 'episode
 }
 
 /**
- * Cuts the history to `limit` rows. Rows with a resume position have priority, even if a mark hides it (`placeBefore`).
- * Then comes the last watched episode of each series, which determines the episode to continue with.
+ * Cuts the history to `limit` rows. Rows with a resume position have priority, even if marked as watched since then
+ * (`placeBefore`). Then comes the last watched episode of each series, which determines the episode to continue with.
  */
 export function limitHistory(rows: readonly HistoryItem[], limit: number): readonly HistoryItem[] {
   if (rows.length <= limit) return rows;
@@ -84,7 +84,7 @@ export function rowsOnlyInIndex({ history, watchedIndex, lastSeen }: WatchedList
 const lastKeys = new WeakMap<WatchedIndex, WatchedIndex>();
 
 /**
- * The key of each title's last episode, or of the film. Cached, since an index can hold many thousand keys.
+ * The key of each title's last watched episode, or of the film. Cached, since an index can hold many thousand keys.
  */
 function lastKeysOf(index: WatchedIndex): WatchedIndex {
   const keys =

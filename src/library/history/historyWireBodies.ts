@@ -56,7 +56,7 @@ export function nowPlayingBody(row: HistoryItem, profileId: string, positionSeco
   };
 }
 
-/** Whether the row says which episode is next, or that it is the series' last. */
+/** Whether the row says which episode is next, or that there is none. */
 function hasKnownNextMetadata(row: HistoryItem | null | undefined): boolean {
   return !!row && (row.isSeriesFinale === true || typeof row.nextEp === 'number' || typeof row.nextSeas === 'number');
 }

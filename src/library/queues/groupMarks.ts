@@ -8,7 +8,7 @@ const MAX_GAP_MS = 1000;
 /** The most entries in one request, since a larger one might time out. */
 const MAX_RUN_LENGTH = 200;
 
-/** Splits the list wherever an entry does not belong to the one before it. */
+/** Splits the list wherever `isTogether` is false, and after MAX_RUN_LENGTH entries. */
 function runsOf<Entry>(entries: readonly Entry[], isTogether: (entry: Entry, before: Entry) => boolean): Entry[][] {
   const runs: Entry[][] = [];
   for (const entry of entries) {

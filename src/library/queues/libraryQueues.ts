@@ -71,7 +71,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   const libraryDeletes = createQueue(storage, 'pending_library_deletes_', parseLibraryDeletes);
   /** Titles with edits that the backend has not accepted yet. */
   const edits = createQueue(storage, 'pending_library_dirty_', parseEdits);
-  /** By record, when the backend last responded to a write. Server changes requested earlier may lack the write. */
+  /** By record, when the backend last responded to a write. Server data requested before then may lack the write. */
   const settledAt = new Map<string, number>();
   /** By row, the `watchedAt` of the last save that the backend responded to. */
   const settledSaves = new Map<string, string>();

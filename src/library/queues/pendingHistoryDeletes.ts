@@ -48,8 +48,8 @@ export function queueHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes
 }
 
 /**
- * Removes deletions that the backend has accepted. If `cancelTitleDelete` has meanwhile split a title's deletion into
- * those of its episodes, these are removed too. The same deletion with another time stays.
+ * Takes accepted or cancelled deletions off the queue. If `cancelTitleDelete` has meanwhile split a title's deletion
+ * into those of its episodes, these are removed too. A deletion that was queued again has another time, and stays.
  */
 export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
   const settled = new Set(entries.map((entry) => `${keyOf(entry)} ${entry.at}`));
@@ -103,8 +103,8 @@ export function keysCovering(rowKey: string): string[] {
 
 /**
  * Whether the row has to be sent again after the deletion `entry`. Some backends ignore when a deletion was made, and
- * also delete rows that were played later. For rows that came from the backend, only the deletion of a mark counts,
- * since it is sent even after the backend has accepted a later save.
+ * also delete rows that were played later. A row that came from the backend is only sent again after the deletion of a
+ * mark, since that deletion is sent even if the backend already has a later save.
  */
 export function isPlayedSince(row: HistoryItem, entry: HistoryDelete): boolean {
   const isCovered = keysCovering(historyItemKey(row)).includes(historyItemKey(entry));

@@ -7,8 +7,8 @@ export interface LibraryDelete {
   /** ISO time of the removal. */
   at: string;
   /**
-   * The title with its cleared marks, queued only by earlier versions. Sent before the removal, since the backend would
-   * otherwise keep the title for those marks.
+   * The title with its cleared marks, stored only by earlier versions of the app. Sent before the removal, since the
+   * backend would otherwise keep the title because of those marks.
    */
   unsent?: EditedTitle;
 }

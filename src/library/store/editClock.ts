@@ -28,12 +28,12 @@ export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: L
     return isoTime(latest <= now ? now : latest + STEP_MS);
   }
 
-  /** Like `editTime`, for an edit that may leave no record. Stores its time. */
+  /** Like `editTime`, but also stores the time, since the edit may delete the record that would hold it. */
   function removalTime(imdbId: string, changedTimes: readonly (number | undefined)[]): string {
     const time = editTime(imdbId, changedTimes);
     const { [imdbId]: _, ...others } = readRemovals();
     const newest = Object.entries({ ...others, [imdbId]: Date.parse(time) }).sort(([, a], [, b]) => b - a);
-    // Titles over the limit lose their own entry, so the latest time among them is used for all titles.
+    // Drops the oldest entries over the limit. ALL_TITLES, which applies to every title, keeps their latest time.
     const [dropped] = newest.splice(MAX_TITLES);
     const removals = Object.fromEntries(newest);
     if (dropped) removals[ALL_TITLES] = Math.max(dropped[1], removals[ALL_TITLES] ?? 0);

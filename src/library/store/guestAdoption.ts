@@ -21,8 +21,8 @@ export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId
     .filter(
       ({ imdbId, dismissedAt }) => (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) <= (parseTime(dismissedAt) ?? 0),
     )
-    // Earlier versions did not store `isRemoval`. Unfinished rows reveal it: a removal from the library only hides
-    // them, a removal from Continue Watching deletes them.
+    // Earlier versions did not store `isRemoval` (removed from the library). Remaining unfinished rows show it, since a
+    // removal from Continue Watching deletes them.
     .map((dismissal): CwDismissal => {
       const isHiding = removeUnfinishedRowsOf(history, dismissal.imdbId) !== history;
       return isHiding ? { ...dismissal, isRemoval: true } : dismissal;

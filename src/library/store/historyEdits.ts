@@ -50,8 +50,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     const changed = history.filter(isChanged);
     const held = new Set(changed.map(historyItemKey));
     const isAnyCut = idsOfIndex(watchedIndex).some((row) => isChanged(row) && !held.has(historyItemKey(row)));
-    // If one of these rows was cut from the history, its time is unknown. The times of all rows are then returned, so
-    // that the edit is dated later than any of them.
+    // The history is limited in size. If it lacks one of these rows, the row's time is unknown. The times of all rows
+    // are then returned, so that the edit is dated later than any of them.
     return (isAnyCut ? history : changed).map(({ watchedAt }) => parseTime(watchedAt));
   }
 
@@ -147,8 +147,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         before.history.filter((row) => rowKeys.has(historyItemKey(row))),
         before.watchedIndex.filter((key) => watchedKeys.has(key)),
       );
-      // Requests a snapshot. The backend may have applied the marks before it failed, and this device skips changes of
-      // rows with queued edits.
+      // Requests a snapshot, since the backend may have applied the marks before it failed. This device skips such
+      // changes while its own edits are queued.
       snapshots.require(accountId);
       throw error;
     }
@@ -173,7 +173,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       let saved: HistoryItem = row;
       lists.change(profileId, ({ history, watchedIndex }) => {
         const heldRow = history.find((other) => isSameRow(other, row));
-        // The index also covers rows that were cut from the history.
+        // The index also covers rows that the size limit has removed from the history.
         const isWatched = watchedIndex.includes(watchedKey(row.imdbId, row.season, row.episode));
         const before = heldRow ?? (isWatched ? { ...row, progress: 100 } : undefined);
         saved = withNextMetadataOf(applyLocalRewatchSave(before, { ...row, watchedAt }), heldRow);

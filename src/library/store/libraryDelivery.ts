@@ -24,7 +24,7 @@ import type { LibraryDependencies } from './libraryDependencies';
 
 interface SaveDelivery {
   isAccepted: boolean;
-  /** Not set if the backend ignored a save because it had a later one. */
+  /** The last error. Saves that the backend ignored, since it had a later one, don't count. */
   failure?: unknown;
 }
 
@@ -39,9 +39,11 @@ interface Turn {
 }
 
 /**
- * Runs requests about the same title one after the other, since some backends keep what arrives last. A request about
- * all titles never runs alongside another one. Only saves don't wait for each other: the backend compares their dates,
- * and the page may close before the first response.
+ * Runs requests about the same title one after the other, since on some backends the last one to arrive wins. A request
+ * about all titles never runs alongside another one.
+ *
+ * Saves don't wait for each other: every backend compares their dates, and the page may close before the first
+ * response.
  */
 function createTurns() {
   const turns = new Set<Turn>();
@@ -66,8 +68,8 @@ function createTurns() {
 }
 
 /**
- * Sends the queued writes. Failed ones stay queued for the profile's next pull. Some backends ignore when a deletion
- * was made, and also delete later edits, so those are sent again.
+ * Sends the queued writes. Failed ones stay queued for the profile's next pull. After a deletion, sends later edits
+ * again: some backends ignore when the deletion was made, and delete those too.
  */
 export function createLibraryDelivery(dependencies: LibraryDependencies, retryLater: () => void) {
   const { lists, queues, snapshots, sync, listeners, dates, accountProfileId } = dependencies;
@@ -75,7 +77,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   /** Titles whose removal request is under way. */
   const removals = new Set<string>();
 
-  /** Schedules the title's edits. They stayed queued during its deletion, which could have undone them. */
+  /** Schedules the sending of the title's queued edits, since its deletion may have undone them. */
   function scheduleEditsOf(profileId: string, imdbId: string): void {
     if (queues.isEdited(profileId, imdbId)) retryLater();
   }
@@ -93,7 +95,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     }));
   }
 
-  /** A refused write triggers no retry of its own, and doesn't hold back other writes. */
+  /** Schedules a retry, except for a refused write, which would probably be refused again. */
   function noteFailure(profileId: string, record: string, version: string | undefined, failure: unknown): void {
     if (isRefusal(failure)) queues.noteRefusal(profileId, record, version);
     else retryLater();
@@ -206,8 +208,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     });
     if (waiting.length < 2) return [];
     // The backend dates the first episode `clientUpdatedAt`, and each further one a millisecond later. The time is
-    // counted back from the last mark, so that no episode is dated before its own mark. With an earlier date, the mark
-    // could lose to a previous unmarking.
+    // counted back from the last mark, since an episode dated before its own mark could lose to a previous unmarking.
     const last = parseTime(waiting.at(-1)?.watchedAt) ?? 0;
     const clientUpdatedAt = isoTime(last - (waiting.length - 1));
     const info = { imdbId, title: wireTitle(title), poster: poster || undefined, clientUpdatedAt };

@@ -84,7 +84,7 @@ export function createLibraryLists(
 
     /**
      * Also changes profiles that aren't loaded, since a response may arrive after the user has switched profiles. Does
-     * nothing if the profile has been removed from the device. Without a profile, nothing is stored.
+     * nothing if the profile has been removed from the device. If `profileId` is null, nothing is stored.
      */
     change(profileId: string | null, edit: (lists: ProfileLists) => Partial<ProfileLists>): void {
       const isLoaded = profileId === loadedId;

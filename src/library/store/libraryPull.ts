@@ -88,7 +88,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     }
   }
 
-  /** Sends all queued writes but the history's deletions. Failed ones stay queued. */
+  /** Sends edited titles, removals from the library, and history saves. Failed ones stay queued. */
   async function deliverRest(profileId: string) {
     await push.pushLibrary(profileId).catch(retryLater);
     for (const entry of queues.libraryDeletes.read(profileId)) await delivery.deliverLibraryDelete(profileId, entry);
@@ -110,8 +110,8 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
       const message = `history push failed on reconnect retry: ${describeSyncFailure(failure)}`;
       reportOnce('push_failed', { message });
     }
-    // Fetches the saved rows, which the backend merges with its own: a film that is watched again, for example, still
-    // counts as watched.
+    // Fetches the rows that were just saved, since the backend merges them with its own: a film that is watched again,
+    // for example, still counts as watched.
     if (isAccepted && isActive()) await source.pullRevisions();
   }
 

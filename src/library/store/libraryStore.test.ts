@@ -284,7 +284,7 @@ test('queueing the marks of a long series takes only a few storage writes', asyn
     await world.pass(1000);
     expect(phone.library().watchedIndex).toHaveLength(watched ? long.length : 0);
   }
-  // Episodes that were cut from the history are unmarked in a separate request, since they may have been played.
+  // Episodes that the history no longer holds are unmarked in a separate request, since they may have been played.
   expect(writes).toBe(6);
   expect(asked().filter((request) => request.startsWith('POST'))).toHaveLength(3);
 });

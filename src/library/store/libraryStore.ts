@@ -101,7 +101,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
   }));
 
   function takeOverGuestData(profileId: string): void {
-    // Loads this profile's settings before any other's, since the first profile takes over those of the guest.
+    // Loads this profile's settings before any other's, since the guest's choices go to the first profile loaded.
     loadSettingsForProfile(profileId, storage);
     lists.load(profileId);
     adoptGuestData(dependencies, profileId);

@@ -14,8 +14,8 @@ interface Need {
 }
 
 /**
- * Tracks which profiles need a full snapshot. Revisions arrive only once, so a profile that skipped one can't catch up
- * with revisions alone.
+ * Tracks which profiles need a full snapshot. Each of the backend's changes is fetched only once, so only a snapshot
+ * can make up for a skipped one.
  */
 export function createSnapshotNeed(
   { storage, clock, queues }: { storage: KeyValueStorage; clock: Clock; queues: LibraryQueues },

@@ -3,7 +3,7 @@ import type { LibraryRename } from '../items/libraryRowRules';
 /** The backend's response to pushed library rows. */
 export interface LibraryPushReply {
   renamed?: LibraryRename[];
-  /** New ids of the renamed titles whose local row is older than the backend's. */
+  /** New ids of the titles in `renamed` whose local row is older than the backend's. */
   staleRewrites?: string[];
   /** Ids of titles that the backend does not accept. */
   refused?: string[];

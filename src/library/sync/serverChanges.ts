@@ -17,7 +17,7 @@ export interface ServerChanges {
   rows: ReadonlyMap<string, HistoryItem | null>;
 }
 
-/** Which of this device's edits the backend knew when its changes were requested. */
+/** What the backend knew of this device's edits when its changes were requested. */
 export interface KnownRecords {
   /** Whether the backend refuses an edit of the record. Until it accepts the edit, the local record stays. */
   isRefused(record: string): boolean;
@@ -58,7 +58,7 @@ export function changesOfRevisions(changes: readonly SyncRevision[]): ServerChan
 /** Row keys of films end in "::", which their watched keys lack. */
 const watchedKeyOf = (rowKey: string) => rowKey.replace(/::$/, '');
 
-/** Whether the row was never sent, as it is too short or barely begun. */
+/** Whether the row was never sent, since the video is very short or has no progress. */
 const isOnlyHere = (row: HistoryItem) => row.updatedAt === undefined && !isPushableHistoryItem(row);
 
 /** Local records that the snapshot lacks count as deleted. */
@@ -73,8 +73,8 @@ export function changesOfSnapshot(own: ProfileLists, { library = [], history = [
 }
 
 /**
- * Whether a title that the backend lacks can be deleted here. Titles without an IMDb id may have got a new id on the
- * backend, and it never stores types other than films and series.
+ * Whether a title that the backend lacks was deleted there. A title without an IMDb id may have got a new id instead,
+ * and types other than films and series are never stored.
  */
 const mayBeGone = ({ imdbId, type }: LibraryItem) => isImdbTitleId(imdbId) && isSyncableLibraryType(type);
 

@@ -101,8 +101,8 @@ function accountEvents(profileId: string, revisions: readonly SyncRevision[]): S
 }
 
 /**
- * Receives changes of the account: live ones over a socket, and pages of numbered revisions after the last one applied
- * (the cursor). The cursor moves on once all handlers have applied a page; until then the same page is fetched again.
+ * Receives the account's changes: live over a socket, and as numbered revisions, fetched in pages. The cursor is the
+ * last revision applied. It moves on once all handlers have applied a page; until then that page is fetched again.
  *
  * Requests run one at a time, since a late response would undo the changes of a newer one. Calls made during a request
  * share the next one, if they are for the same user and profile.

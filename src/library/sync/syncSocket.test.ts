@@ -5,7 +5,7 @@ import type { Sessions } from '../../../backend/accounts/sessions';
 import { createLiveSockets } from '../../../backend/sync/liveSockets';
 import { syncSocketTo } from './syncSocket';
 
-/** The real backend's sockets, which accept one token. */
+/** The real backend's sockets, which accept only the token "good". */
 async function startAccount() {
   const http = createServer();
   const sockets = createLiveSockets(() => true);

@@ -2,7 +2,7 @@ import { isAnimeCatalogId } from '../episodes/animeRefs';
 
 const trimmed = (text: unknown) => (typeof text === 'string' ? text.trim() : '');
 
-/** The title to store in the history. Anime catalogues name single seasons, so the show's name is used instead. */
+/** The title to store in the history. In anime catalogues each season has its own name, so the show's name is used. */
 export function historyTitleFor(
   catalogId: string | null | undefined,
   name: unknown,

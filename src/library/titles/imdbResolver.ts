@@ -24,7 +24,7 @@ const MAX_CACHED = 4000;
 
 const isResolvableId = (id: string): boolean => id.length > 0 && id.length <= RESOLVE_ID_MAX_LENGTH;
 
-/** The backend only knows films and series. */
+/** Everything but a film counts as a series, since the backend knows no other types. */
 const kindOf = (type: unknown) => (type === 'movie' ? 'movie' : 'series');
 
 export const resolveKey = (type: unknown, id: string): string => `${kindOf(type)}|${id}`;

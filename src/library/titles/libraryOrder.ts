@@ -44,7 +44,7 @@ interface KnownTimes {
   added: number[];
 }
 
-/** By `imdbId`, when a title was watched and added according to the history, the library and the trackers. */
+/** Maps `imdbId` to the times when the title was watched and added, from the history, the library and the trackers. */
 export type OrderSources = ReadonlyMap<string, KnownTimes>;
 
 /** Times as epoch milliseconds or in ISO form. */

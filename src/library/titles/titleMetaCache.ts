@@ -83,7 +83,7 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons,
   }
 
   return {
-    /** Stores a title that was loaded for another purpose. If its name differs from the cached one, replaces that. */
+    /** Stores a title that was loaded for another purpose, unless it is already cached with the same name. */
     keep(imdbId: string, meta: AddonMeta): void {
       if (!meta.name || readTable().get(imdbId)?.name === meta.name) return;
       note(imdbId, meta);

@@ -22,7 +22,7 @@ const resolvedIds = (keys: string) =>
     .map(({ type, id }) => imdbResolver().get(type, id) ?? '')
     .join('\n');
 
-/** Whether the active profile has finished a card's title. Resolves the ids of other catalogues. */
+/** Whether the active profile has finished a card's title. Resolves ids of other catalogues to IMDb ids. */
 export function useCardFinished(cards: readonly FinishableCard[]): (card: FinishableCard) => boolean {
   const finished = useFinishedTitles();
   const isSignedIn = useSyncExternalStore(subscribeAccessToken, authService.isAuthenticated);

@@ -7,10 +7,7 @@ type Finished = ReadonlySet<string>;
 
 const hasSameMembers = (a: Finished, b: Finished) => a.size === b.size && [...a].every((id) => b.has(id));
 
-/**
- * Returns the same set until its members change, so that a progress save doesn't render all cards again. All rows of
- * cards share it.
- */
+/** The selector returns the same set until its members change, so a progress save doesn't render all cards again. */
 function createFinishedSelector() {
   let from: Pick<ProfileLists, 'library' | 'history' | 'watchedIndex'> = { library: [], history: [], watchedIndex: [] };
   let finished: Finished = new Set();

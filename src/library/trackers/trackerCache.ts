@@ -47,7 +47,7 @@ export function writeTrackerCache(
 export function autoSyncAllowed(store: Store, id: TrackerId, profileId: string, now: number): boolean {
   const key = `${id}.lastAutoSyncAt.${profileId}`;
   const before = Number.parseInt(store.getItem(key) ?? '0', 10);
-  // `before` may be in the future, if the clock was set back.
+  // A time far in the future counts as old too: the clock was set back.
   if (Math.abs(now - before) < AUTO_SYNC_MS) return false;
   store.setItem(key, String(now));
   return true;

@@ -50,7 +50,7 @@ export interface TrackerStatusRow {
   /** The tracker's own name for the list. */
   status: string;
   rowId: TrackerRowId;
-  /** Films with this status are in "Other". */
+  /** Films with this status are in the row "Other". */
   seriesOnly?: boolean;
 }
 

@@ -218,7 +218,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
     );
   }
 
-  /** If the response to a change is lost, loads the status. `found` returns the result if the change was made. */
+  /** If the response to a change is lost, `found` checks the status for the change, and returns the result or false. */
   async function orFoundInStatus<Result>(
     asked: Promise<Result>,
     found: (status: TrackerStatus) => Result | false,

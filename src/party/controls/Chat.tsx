@@ -21,7 +21,7 @@ export function useChatRead(): void {
 export function ChatLog({ children }: { children: ReactNode }) {
   const list = useRef<ComponentRef<typeof ScrollView>>(null);
   useChatRead();
-  // `onContentSizeChange` is not enough, since a full chat drops a message for each new one and may keep its height.
+  // `onContentSizeChange` isn't enough: a full chat drops a message for each new one, so its height may not change.
   const newestId = useWatchParty((party) => party.chatMessages.at(-1)?.id);
   const showEnd = () => list.current?.scrollToEnd({ animated: true });
   useEffect(() => {

@@ -129,7 +129,7 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
   );
 }
 
-/** Asks before sending a friend link's request, unless the user has already confirmed it. */
+/** Sends a friend request to the owner of an opened friend link. Asks first, unless the user has already confirmed. */
 function useFriendLink(username: string, sendRequest: (code: string) => unknown): void {
   const link = useRouteParams<'Friends'>();
   const { showDialog } = useDialog();

@@ -91,7 +91,7 @@ export function createFriendActions(
       join(code, t('Waiting for the host to let you back in.')).then(
         () => party.getState().isInParty && party.getState().clearRecentParty(),
         (error) => {
-          // If the user is offline, the party may still be running, and its card is the only way back.
+          // Keeps the party's card if the user is offline, since the party may still be running.
           if (!describeFriendsFailure(error).network) party.getState().clearRecentParty();
           const message = explainFriendsFailure('join_party', error, t('That party is no longer running.'));
           showDialog(failureDialog(t("Couldn't rejoin"), message));

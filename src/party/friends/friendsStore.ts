@@ -66,7 +66,7 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
   }
   const reload = () => Promise.all([loadFriends(), loadSent()]);
 
-  /** Sends a change to a friend or request. The lists change only after the backend has confirmed it. */
+  /** Changes a friendship, request or block. The lists change only after the backend has confirmed it. */
   function manage(stage: keyof typeof isDone, id: string, fallback: string, done: () => unknown) {
     const name = encodeURIComponent(id);
     const call = stage === 'remove' ? api.delete(`/friends/${name}`) : api.post(`/friends/${stage}/${name}`);

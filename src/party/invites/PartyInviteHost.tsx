@@ -31,7 +31,7 @@ function JoinRequest({ request }: { request: PartyJoinRequest }) {
   return <code.JoinRequestCard request={request} onDecide={(approve) => emitJoinDecision(request.userId, approve)} />;
 }
 
-/** Tells screen readers that a guest was refused or has joined. An admitted guest may take a while to join. */
+/** Tells screen readers when the host has refused a guest, and when an admitted guest has joined. */
 function JoinDecision() {
   const text = useWatchParty(({ joinDecision, participants }) => {
     if (!joinDecision) return '';

@@ -15,7 +15,7 @@ import type { LobbySources } from './lobbySourcesStore';
 
 type LobbyTab = 'sources' | 'room' | 'chat';
 
-/** Kept outside of `LobbyTabs`, which remounts when the window becomes too small. */
+/** State of the tabs. Kept outside of `LobbyTabs`, which remounts when the window becomes too small. */
 export function useLobbyTabs() {
   const [tab, setTab] = useState<LobbyTab>('sources');
   return { tab, setTab, invites: useInvites() };

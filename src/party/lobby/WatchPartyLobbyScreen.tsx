@@ -41,7 +41,7 @@ export function WatchPartyLobbyScreen() {
   const keyboard = useKeyboardOverlap(screen);
   const { media, sources, countdown, handOver, leave } = useLobby();
   const { width, height } = useResponsiveLayout();
-  // On a phone in landscape, a header above the tabs would leave them no room.
+  // On a phone in landscape, the header is beside the tabs, since there is no room above them.
   const isLow = height < TABLET_BREAKPOINT && width > height;
   const isSmall = height < ROOMY.height && width < ROOMY.width;
   const tabs = <LobbyTabs sources={sources} {...useLobbyTabs()} />;

@@ -3,9 +3,8 @@ import type { PartyPlace } from '../state/roomState';
 const WITH_FILM = ['Player', 'Streams', 'WatchPartyLobby'];
 
 /**
- * Returns the user's place after a navigation. "lobby" becomes "elsewhere" when neither the lobby nor the room's chat
- * is on top, and "film" when the player, its sources and the lobby are all closed. Lobby and chat set their place
- * themselves when they open.
+ * Returns `place`, or "elsewhere" if the user has left it. "lobby" lasts while the lobby or the room's chat is on top,
+ * "film" while the player, its sources or the lobby is open. Lobby and chat set the place themselves when they open.
  */
 export function placeAfterNavigation(place: PartyPlace, routes: readonly { name: string }[]): PartyPlace {
   const isThere =

@@ -6,7 +6,7 @@ interface Pictured {
   poster?: string | undefined;
 }
 
-/** Minimum length of a URL part that may be a key. Shorter parts are ordinary words such as "films". */
+/** Minimum length of a URL part that may be the user's add-on key. Shorter parts are ordinary words such as "films". */
 const MIN_KEY_LENGTH = 8;
 
 /**

@@ -45,7 +45,7 @@ export function usePartyEntry() {
 
   const myName = useAuth(({ user }) => user?.username);
   const askToJoin = useEffectEvent((linkCode: string, preview: PartyPreview | null) => {
-    // After a reload, the host follows a link to their own party. The question then doesn't mention the host.
+    // If the user hosts the party and returns to it after a reload, the question doesn't name the host.
     const shown = preview && preview.hostName === myName ? { ...preview, hostName: null } : preview;
     showDialog(linkDialog(partyConfirmCopy(linkCode, shown), t('Cancel'), () => joinByCode(linkCode)));
   });

@@ -12,7 +12,7 @@ export function useRoomPlace(): void {
   useEffect(() => {
     if (!isGuest || !isFocused) return;
     const { gate, setPlace } = party.getState();
-    // A guest who returns here while the others load doesn't count as present, since the start would wait for them.
+    // A guest who returns here while the others load doesn't count as present, or the start would wait for this guest.
     if (gate.kind !== 'arming') setPlace('lobby');
     return party.subscribe((now, before) => {
       if (now.place === 'lobby' && now.gate.kind === 'arming' && before.gate.kind !== 'arming') openLobby();

@@ -37,7 +37,7 @@ export function createPartyClock(
   return {
     serverNow: () => monotonicNow() + offset,
     serverTimeAt: (monotonic: number) => monotonic + offset,
-    /** Sets a rough offset on joining a room, for use until the first time request has been answered. */
+    /** Sets a rough offset on joining a room, for use until the backend has answered a time request. */
     seed(serverTs: unknown): void {
       if (typeof serverTs === 'number' && samples.length === 0) offset = serverTs - monotonicNow();
     },

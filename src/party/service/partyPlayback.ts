@@ -49,7 +49,7 @@ export function createPartyPlayback(services: PlaybackServices) {
   let gate = OPEN_GATE;
   let readyReported = false;
   let lastStallReported = false;
-  /** Kept up to date, so that a player that opens late starts at the right position. */
+  /** The room's last known position, for a player that opens late. */
   let lastJoinState: PartyPlaybackState | null = null;
   let lastReadyCheck = '';
 
@@ -165,8 +165,7 @@ export function createPartyPlayback(services: PlaybackServices) {
     emitMediaChange(media: PartyMedia, position: number, source: PartySource | null): void {
       const { season = null, episode = null, videoId = null } = media;
       const change = { ...media, season, episode, videoId, position, poster: services.shareablePoster(media) };
-      // Replaces the previous title's start position. The new title would otherwise open there until the room announces
-      // the next start.
+      // Replaces the previous title's start position, at which the new title would otherwise open.
       setGate(gate.kind === 'arming' ? { ...gate, position } : OPEN_GATE);
       send('room:media_change', { ...change, ...(source && { source: toWireSource(source) }) });
     },

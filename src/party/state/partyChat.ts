@@ -50,8 +50,8 @@ export function withServerMessage(
 }
 
 /**
- * Needs the ids of all read messages, since the last one may be missing from `messages`: the backend gives the user's
- * own messages new ids, and its history after a lost connection contains no reactions.
+ * Needs the ids of all read messages, not just the last one, which may be missing from `messages`: the backend gives
+ * the user's own messages new ids, and its history after a lost connection contains no reactions.
  */
 export const unreadCount = (messages: PartyChatMessage[], readIds: ReadonlySet<string>, myUserId: string | undefined) =>
   messages.filter(({ id, userId }) => userId !== myUserId && !readIds.has(id)).length;

@@ -81,7 +81,7 @@ export interface MatchReportResult {
   reason: MatchReason;
 }
 
-/** Whether a guest has found the host's file. Null until the host has chosen and the guest's sources are known. */
+/** Whether a guest has found the host's file. Null until the host has chosen one and the guest's sources are known. */
 export function matchReport(info: {
   hostChose: boolean;
   candidatesKnown: boolean;

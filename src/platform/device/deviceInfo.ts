@@ -23,7 +23,7 @@ const browser = typeof navigator === 'undefined' ? {} : (navigator as { deviceMe
 export const deviceInfo: DeviceInfo = {
   model: undefined,
   osVersion: undefined,
-  // The value of the newest phones, since current browsers support the same features, such as live blur.
+  // The API level of Android 15, since current browsers support the same features, such as live blur.
   platformVersion: 35,
   totalMemory: browser.deviceMemory && browser.deviceMemory * 2 ** 30,
   appVersion: __APP_VERSION__,

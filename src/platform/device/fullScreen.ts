@@ -3,7 +3,7 @@ import type { NativeModules } from './nativeModules';
 
 type SystemUi = NonNullable<NativeModules['KinzoSystemUi']>;
 
-// The player opens in full screen. If the user leaves that, the player stays in the window until it is closed.
+// The player opens in full screen. Clicks restore full screen, unless the user has chosen to leave it.
 
 let isWanted = false;
 let isInWindow = false;
@@ -13,7 +13,7 @@ let ends = new AbortController();
 /** Whether the player is open, including between two episodes. */
 export const isPlayerImmersive = (): boolean => isWanted;
 
-/** Browsers allow full screen only after a user action. If it was refused or left, the next click tries again. */
+/** Browsers allow full screen only after a user action. If the request is refused, the next click tries again. */
 function enter(): void {
   if (!isWanted || isInWindow || document.fullscreenElement) return;
   const { signal } = ends;

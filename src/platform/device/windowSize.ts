@@ -16,7 +16,7 @@ function currentSize(): ScaledSize {
   return size;
 }
 
-/** Browsers don't expose the user's text size setting. An invisible line of text grows with it, and is measured. */
+/** Measures an invisible line of text, since browsers don't expose the user's text size setting. */
 function followTextSize(): void {
   const line = document.createElement('div');
   line.textContent = 'A';

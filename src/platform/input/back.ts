@@ -19,7 +19,7 @@ export function onBackPress(listener: BackListener): Unsubscribe {
 }
 
 function pressBack(press: BackPress): boolean {
-  // On a busy device a press can arrive before the effect in which a new screen or dialog adds its listener.
+  // Lets new screens and dialogs add their listeners first: on a busy device, their effects may still be pending.
   flushEffects();
   return [...listeners].reverse().some((listener) => {
     try {
@@ -32,10 +32,10 @@ function pressBack(press: BackPress): boolean {
 }
 
 /**
- * The browser's back button only moves through the session history. So the page pushes guard entries on top of its own:
- * a `popstate` to one of them means that the back button was pressed. At least two are needed, because a second press
- * can arrive before a busy page has handled the first. Firefox skips entries added without user interaction, and Safari
- * leaves a page whose last entry was added that way. So every click and key press adds one more.
+ * Guards are extra history entries. The browser's back button only moves through the history, so going back by one
+ * guard counts as a press. At least two are needed, because a second press can arrive before a busy page has handled
+ * the first. Every click and key press adds another, since browsers distrust entries added without user interaction:
+ * Firefox skips them, and Safari leaves the page if the last entry is one.
  */
 const MIN_GUARDS = 2;
 const MAX_GUARDS = 10;

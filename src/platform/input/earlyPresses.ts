@@ -11,8 +11,8 @@ const controlOf = (target: Element | null) => target?.closest('button, input, [t
 const textOf = (control: Element | null) => (control instanceof HTMLButtonElement ? control.textContent : null);
 
 /**
- * The last press that was not ignored. `at` is the time of its click or, until that arrives, of its start: on a busy
- * phone, the next press may start before the click.
+ * The last press that was not ignored. `at` is first the time when it started, then the time of its click. On a busy
+ * phone, the next press may start in between.
  */
 let last = { control: null as Element | null, text: null as string | null, x: 0, y: 0, at: 0 };
 let isFinger = false;

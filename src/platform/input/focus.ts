@@ -135,7 +135,7 @@ export function trapFocus(view: unknown): Unsubscribe {
     for (const later of holds.slice(index)) if (later.openers.includes(view)) later.openers = hold.openers;
     const focused = document.activeElement;
     const hadFocus = focused === null || focused === document.body || view.contains(focused);
-    // The surface may still be visible during its exit animation.
+    // Disables the surface, which may still be visible during its exit animation.
     view.inert = true;
     const opener = hold.openers.find((element) => element.isConnected);
     if (!hadFocus || !opener) return;

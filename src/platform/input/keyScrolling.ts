@@ -28,7 +28,7 @@ export function scrollByKey({ key, shiftKey, repeat }: KeyboardEvent, from: Elem
   if (!scroller) return false;
   const top =
     (lines ?? 0) * LINE + (pages ?? 0) * PAGE_SHARE * scroller.clientHeight + (ends ?? 0) * scroller.scrollHeight;
-  // Key repeat would restart a smooth scroll each time, so that it hardly moved.
+  // No smooth scrolling during key repeat: each repeat would restart it, so that the list hardly moved.
   const glides = pages && !repeat && !matchMedia('(prefers-reduced-motion: reduce)').matches;
   scroller.scrollBy({ top, behavior: glides ? 'smooth' : 'instant' });
   return true;

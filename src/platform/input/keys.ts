@@ -45,7 +45,7 @@ export function onShortcut(listener: (key: string) => boolean): Unsubscribe {
     if (!listener(key)) return;
     event.preventDefault();
     event.stopPropagation();
-    // Buttons click when Space is released, unless they have lost the focus by then.
+    // Prevents a click: buttons are clicked when Space is released, if they still have the focus.
     if (key === ' ' && isOnButton) target.blur();
   };
   addEventListener('keydown', onKeyDown, options);

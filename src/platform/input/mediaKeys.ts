@@ -5,7 +5,7 @@ const NAMES = ['play', 'pause', 'stop', 'seekbackward', 'seekforward', 'seekto']
 /** A press of a media key on a keyboard, a headset or the device's lock screen. */
 interface MediaKey {
   name: (typeof NAMES)[number];
-  /** For "seekto", in seconds. */
+  /** The position to seek to, in seconds. 0 for keys other than "seekto". */
   time: number;
 }
 

@@ -1,6 +1,6 @@
 import { isRightToLeft } from '../device/locales';
 
-/** A `ref` for a horizontal scroll view with no vertical scrolling around it: lets the mouse wheel scroll it. */
+/** A `ref` that lets the mouse wheel scroll a horizontal list. Only for lists outside any vertical scroll view. */
 export function scrollSidewaysByWheel(view: unknown): (() => void) | undefined {
   const element = view as HTMLElement | null;
   if (!element) return undefined;

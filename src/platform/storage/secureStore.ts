@@ -2,9 +2,8 @@ import { type IDBPDatabase, openDB } from 'idb';
 import { isDiskFull, retryUntilSaved } from './fullDisk';
 
 /**
- * Stores small secrets, encrypted. Failed reads and writes reject, with two exceptions in which the secret stays in
- * memory: on a full disk it is written once there is room, and if the browser allows no storage it lasts as long as the
- * page.
+ * Stores small secrets, encrypted. On a full disk, a new secret stays in memory until it can be written. If the browser
+ * allows no storage, it stays in memory until the page closes. All other failures reject.
  */
 export interface SecureStore {
   get(key: string): Promise<string | null>;
@@ -78,7 +77,7 @@ function createBrowserSecureStore(): SecureStore {
       return task(await opening);
     };
     const result = last.then(attempt).catch(() => {
-      // After a failed write the browser may have closed the connection.
+      // Retries on a new connection, since the browser may have closed the old one after a failed write.
       opening = null;
       return attempt();
     });

@@ -76,7 +76,7 @@ async function untilWantedHere(): Promise<void> {
 /**
  * Resolves once this tab is the only one that runs the app. The tab opened last may run it: the previous one calls
  * `finish`, stops, and offers a button that takes the app back. The running tab holds a lock, which the browser
- * releases only when that page is gone with all its writes. So two pages never write at the same time.
+ * releases only when the page has closed and its writes have ended. So two pages never write at the same time.
  */
 export async function acquireTabLock(finish: () => Promise<void>): Promise<void> {
   await untilWantedHere();

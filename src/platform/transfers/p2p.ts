@@ -24,8 +24,8 @@ async function ask(path: string, request: object = {}): Promise<string> {
 }
 
 /**
- * Aborts the response to each `open` request. The companion keeps a stream open as long as the page reads that
- * response.
+ * By stream id, the controller that aborts the stream's `open` request. The companion closes the stream when the page
+ * stops reading the response.
  */
 const lifelines = new Map<string, AbortController>();
 

@@ -3,7 +3,7 @@ const SLACK_S = 0.5;
 /**
  * How far a film is buffered from `position` on. For a plain file, browsers only estimate `buffered` from the loaded
  * bytes, as if every second had the same size. After a seek, the loaded range may therefore seem to be minutes away
- * from `position`. If the film `playsOn`, `position` must be buffered, so the nearest range is taken.
+ * from `position`. If the film can continue (`playsOn`), the nearest range is assumed to start at `position`.
  */
 export function bufferedUntil(
   buffered: Pick<TimeRanges, 'length' | 'start' | 'end'>,

@@ -40,8 +40,8 @@ export class CueList {
   constructor(private readonly isAss = false) {}
 
   /**
-   * Returns a function that takes the lines of the track's ASS file one by one. After a seek the same lines arrive
-   * again, and two readers may run at the same time. Each one collects the header, which is used once it is complete.
+   * Returns a function that takes the lines of the track's ASS file one by one. Cues that arrive again after a seek are
+   * ignored. Two readers may run at the same time, so each collects the header itself.
    */
   reader(): (line: string) => void {
     let header: string[] | undefined;

@@ -159,9 +159,7 @@ export function missingDecoder(
   return audio && !canPlayAudio(audio, canDecode) ? decoderFailure('audio', audio.codec) : null;
 }
 
-/**
- * The browser failed while decoding. Its own message is only logged: numbers and codec names in it could be misread.
- */
+/** The browser failed while decoding. Its message is only logged: the app could mistake numbers in it for the cause. */
 export function decodingFailure(): VideoFailure {
   return { errorCode: 'ERROR_CODE_DECODING_FAILED', errorString: 'Decoding failed', causeKind: 'decoder' };
 }

@@ -32,7 +32,7 @@ test.each([
     vi.advanceTimersByTime(endsAfterS * 1000);
     element.seeking = false;
     vi.advanceTimersByTime(60_000);
-    // After 4, 12, 28 and 60 seconds, since the timeout doubles each time.
+    // Called after 4, 12, 28 and 60 seconds, since the timeout doubles each time.
     expect(seekAgain).toHaveBeenCalledTimes(times);
   },
 );

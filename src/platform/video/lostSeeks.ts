@@ -36,7 +36,7 @@ export function watchLostSeeks(element: HTMLMediaElement, signal: AbortSignal, s
       decoded = decodedBy(element);
       readyMs = hasMedia && decoded === decodedBefore ? readyMs + CHECK_MS : 0;
       if (readyMs < timeoutMs) return;
-      // Not every browser reports what it decodes, so each attempt gets more time.
+      // Some browsers don't report what they decode, so the seek may only be slow. Each attempt gets more time.
       timeoutMs *= 2;
       seekAgain();
     }, CHECK_MS);

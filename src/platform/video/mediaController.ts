@@ -20,7 +20,7 @@ const filmState = (film: OpenFilm | null, startAt: number | null) => ({
   /** The position that `now` returns until the element has loaded. Meanwhile the last frame is shown. */
   pendingStart: startAt,
   isLoaded: false,
-  /** The source was left or has failed. No more events are sent for it. */
+  /** The source was closed or has failed. No more events are sent for it. */
   isOver: film === null,
   isLive: false,
   duration: 0,
@@ -63,7 +63,7 @@ export interface MediaController {
    * fault and not the end.
    */
   loaded(info: { duration?: number; pictureEnd?: number; isLive?: boolean }): void;
-  /** Reports that the source has failed, and leaves it. Further calls do nothing. */
+  /** Reports that the source has failed, and stops playback. Further calls do nothing. */
   failed(error: VideoFailure): void;
   showCues(cues: CueList | null): void;
   cuesChanged(): void;
@@ -125,7 +125,7 @@ export function createMediaController(
     });
   }
 
-  /** While the page is hidden, the browser renders no frames, so loaded data is enough. */
+  /** While the page is hidden, the browser renders no frames, so loaded data counts as a picture. */
   const hasPicture = () =>
     state.hasFrame ||
     (document.hidden && state.pendingStart === null && element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA);
@@ -137,8 +137,8 @@ export function createMediaController(
   }
 
   /**
-   * Corrects a stated duration that is too short. The browser finds the rest of the film before it has played to the
-   * stated end, where the player would close.
+   * Corrects a stated duration that is too short, since the player would close at the stated end. Shortly before it,
+   * the browser already knows that the film is longer.
    */
   function growDuration(): void {
     if (state.duration === 0 || state.isLive || state.pendingStart !== null || element.seeking || element.ended) return;
@@ -343,8 +343,8 @@ export function createMediaController(
     if (isOwn || state.isOver || state.pendingStart !== null) return;
     emit('onSeek', { seekTime: controller.now() });
     reportBuffering();
-    // An element that has ended is paused, so it must be started again after a seek. At its end, `play` would start the
-    // film from the beginning.
+    // An element that has ended is paused, so a seek must start it again. The exception is a seek to the end, where
+    // `play` would start the film from the beginning.
     if (state.isLoaded && element.paused && !controller.props.paused && !element.ended) play();
   });
   for (const name of ['seeked', 'playing', 'pause', 'ratechange'] as const) on(name, drawCues);

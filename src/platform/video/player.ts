@@ -30,7 +30,7 @@ export function createPlayer(
   let adapter: SourceAdapter | null = null;
   let film: OpenFilm | null = null;
   let run = 0;
-  /** Start position of the source. A seek while it is being opened changes it. */
+  /** The start position or the last seek. A source that is still being opened will start there. */
   let startAt = 0;
   let left: Promise<unknown> = Promise.resolve();
   /** The sound output was lost, and there was no other one. */

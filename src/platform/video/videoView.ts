@@ -8,8 +8,8 @@ export interface VideoSource {
   /** Whether the catalog lists this as a film or an episode, not as a live channel. The stream can still be live. */
   isListedAsFilm?: boolean;
   /**
-   * Minimum length. A file without a stated duration that ends earlier was cut off, unless its host has sent a content
-   * length.
+   * Minimum length of a file that states no duration. If it ends earlier, it was cut off. Ignored if the host has sent
+   * a `Content-Length` header.
    */
   minSeconds?: number;
   /** The expected response headers. Ignored here, since the format is detected from the data. */

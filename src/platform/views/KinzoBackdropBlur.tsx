@@ -94,7 +94,7 @@ function followView(view: HTMLElement, source: HTMLElement, sigma: number): () =
     Object.assign(pane.style, wanted);
   };
 
-  // The observer reports styles set by scripts before the frame is painted. CSS animations are followed frame by frame.
+  // The observer notices styles that scripts set, but not CSS animations. Those are followed frame by frame.
   const styles = new MutationObserver(place);
   const ancestors: HTMLElement[] = [];
   for (let element: HTMLElement | null = view; element && element !== frame; element = element.parentElement) {

@@ -4,7 +4,7 @@ import { t } from '#/i18n/messages';
 const DISPLAY_FORMATS = { displayDv: 'DV', displayHdr10: 'HDR10', displayHdr10Plus: 'HDR10+' };
 
 const hasFlags = (status: Fields, ...names: string[]) => names.every((field) => typeof status[field] === 'boolean');
-/** The device's own text, shown if its status lacks the flags from which the app composes one. */
+/** The device's own text, shown for a status that the app can't describe. */
 const deviceLabel = (label: unknown) => (typeof label === 'string' ? label : '');
 
 /** Describes the formats that display and decoder support. `status` is from the native module `KinzoDolbyVision`. */

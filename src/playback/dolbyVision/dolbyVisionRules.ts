@@ -32,7 +32,7 @@ export const hevcRangeCondition = (dolbyVision: boolean) =>
     IsRequired: false,
   }) as const;
 
-/** Profile 5 has no base layer, so without a Dolby Vision decoder it plays in wrong colours. */
+/** True for profile 5 without a Dolby Vision decoder: it has no base layer, so it would play in wrong colours. */
 export function needsDvConversion(streams: readonly ServerStream[], dolbyVision: boolean): boolean {
   const video = streams.find(({ Type }) => Type === 'Video');
   if (dolbyVision || !video) return false;

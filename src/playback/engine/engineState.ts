@@ -47,7 +47,7 @@ interface SourceState {
   liveBehindSec: number;
   /** Position to seek to after the next load. */
   pendingResume: number | undefined;
-  /** Target of a seek that the view hasn't reported yet. Repeated after loading, since an opening view may miss it. */
+  /** Target of a seek that the view hasn't reported yet. Sent again after loading: an opening view may miss it. */
   pendingSeek: number | undefined;
   /** After a seek or resume, the film can't count as finished until it has played up to this position. */
   endCountsFrom: number;
@@ -76,7 +76,7 @@ interface AttemptState {
   hasRenderedFrame: boolean;
   /** Also true during a reconnect or while a fresh link is requested. */
   buffering: boolean;
-  /** Start of the buffering that the view itself reports. */
+  /** When the view reported that buffering started. Undefined once it has ended. */
   bufferingSince: number | undefined;
   seeking: boolean;
   bufferedTime: number;
@@ -151,6 +151,6 @@ export const initialState = (input: PlayerEngineInput, now: number): EngineState
   isRewatch: undefined,
   ...initialSourceState(input, now),
   ...NEW_ATTEMPT,
-  // A replacement source may be shorter, so it seeks only once its length is known.
+  // A replacement source resumes only after loading, since it may be shorter than the previous one.
   openAt: input.sourceSwitchSave ? undefined : resumeTargetForSource(input.resumeTime, 0),
 });

@@ -58,8 +58,8 @@ export function viewSource(state: EngineState, input: PlayerEngineInput): VideoS
   return {
     uri,
     headers: mergeHeaders(DEFAULT_HEADERS, headers),
-    // An add-on's headers apply to all hosts of a stream. A media server's contain credentials, so only its own host
-    // gets them.
+    // An add-on's headers are for all hosts of a stream. A media server's headers contain credentials, so only its own
+    // host gets them.
     sharesHeaders: !mediaServer,
     isListedAsFilm: isMovieOrSeriesType(type),
     minSeconds: minTitleLength(input),
@@ -195,7 +195,7 @@ export function forSeek(state: EngineState, time: number, now: Moment, isSettled
     tick: { position: time, at: now.monotonic },
     pendingSeek: time,
     endCountsFrom: isSettled ? time : endCountsFrom,
-    // Ends a pending resume. `afterSeek` doesn't, since views also seek by themselves, to their first frame.
+    // The seek replaces a pending resume. `afterSeek` keeps it, since an opening view also reports seeks of its own.
     pendingResume: undefined,
     resumeGuard: undefined,
   };

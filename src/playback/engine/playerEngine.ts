@@ -210,8 +210,8 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     progress.beforeSeek();
     change(forSeek(engine.state, time, engine.now(), settled));
     engine.watchdog.onJump(time);
-    // A view ignores seeks if it failed in the film's last seconds, or if its live stream has ended. The source is then
-    // reopened.
+    // Reopens the source if the view ignores seeks: after a failure in the film's last seconds, or the end of a live
+    // stream.
     const { ended, recovery } = engine.state;
     if (ended && (recovery.state === 'stopped' || isLive(engine.state)))
       change({ ...forReconnect(engine.state), recovery: NO_RECOVERY });

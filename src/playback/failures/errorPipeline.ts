@@ -39,7 +39,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   const { clock, log, queryStreams, isSignedOut } = engine.services;
   const finalErrors = createFinalErrors(engine, reports);
   const stream = () => engine.input.session.primary;
-  /** True while a torrent is being reopened, which can take long. There is no URL to retry until then. */
+  /** True while a torrent is being reopened. Nothing is retried meanwhile, since there is no URL yet. */
   let isReopening = false;
   const snapshot = () => {
     const info = watchdogSnapshot(engine.state, stream(), engine.now());
@@ -228,7 +228,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     }
   }
 
-  /** Fails a source that sends no data before the view has loaded. A silent host causes no error event. */
+  /** Shows an error if the source sends no data before it has loaded, since a silent host causes no error event. */
   function watchStartup(silentSince = clock.now(), wasOnline = true): void {
     engine.after('startup', STARTUP_CHECK_MS, () => {
       const { loaded, error, dataSeen } = engine.state;

@@ -95,7 +95,7 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     };
   }
 
-  /** Replaces the shown text if the whole add-on or host is down, since its other links would fail too. */
+  /** Replaces the shown text if `diagnose` finds a more precise reason, such as an add-on that is down. */
   async function explain(kind: PlayerErrorKind, shown: PlayerError): Promise<void> {
     const { addonId, url } = engine.input.session.primary;
     const isCurrent = engine.beginWait();
@@ -133,7 +133,8 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     if (next === 'markedInList') sessionBreadcrumbs.deadLinkPicker();
     const otherEngine = otherPlayerOffer(input.session.engineMode, kind, state.activeEngine);
     const shown = withText(kind, { code: category, next, bothEnginesFailed, reportedType, otherEngine });
-    // Must start before the state changes, since the screen may close on an error. If it fails, the text stays.
+    // Must start before the error is set: if that closes the screen, only checks that already run are cancelled. If the
+    // check fails, the text stays.
     explain(kind, shown).catch(() => {});
     engine.change({ error: shown });
   }

@@ -22,8 +22,8 @@ function baseAddress(url = ''): string | undefined {
 
 /**
  * Finds another URL of the same file from the same add-on: by torrent, else by file name, else by path. Live channels
- * are matched by their listed name, since their URLs differ for each viewer. If the add-on still lists the playing URL,
- * the channel has no other one.
+ * are matched by their listed name first, since even the path of their URL may change. If the add-on still lists a
+ * channel's playing URL, returns undefined, since there is no newer one.
  */
 export function pickFreshLink(playing: PlayingLink, streams: readonly AddonStream[]): AddonStream | undefined {
   if (!playing.addonId) return undefined;

@@ -45,7 +45,7 @@ const GIVE_UP: WatchdogAction = { kind: 'give_up', reason: 'link_refresh' };
 
 /**
  * State of the video view:
- * - `running`: plays, or was just reopened.
+ * - `running`: plays, or was reopened by a retry.
  * - `failedOffline`: failed while the device was offline. Reopened as soon as it is online.
  * - `refused`: failed while online. Reopened when the next retry is due.
  * - `reopened`: reopened because the network came back or changed. Ignores further network changes until the film
@@ -70,7 +70,7 @@ export class PlaybackWatchdog {
   /** Reason for the current recovery, null once the film plays. */
   private pending: RecoveryReason | null = null;
 
-  /** Called when the viewer seeks. The new position mustn't count as progress, since a failed view doesn't play. */
+  /** Called when a seek is requested, so that the jump to `position` doesn't count as playback progress. */
   onJump(position: number): void {
     this.lastPos = position;
   }

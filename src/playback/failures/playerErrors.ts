@@ -4,7 +4,7 @@ import type { EngineName } from '../session/playerSession';
 
 export type PlayerErrorCategory = 'network' | 'http' | 'timeout' | 'codec' | 'format' | 'unknown';
 export type DeviceFault = 'ffmpeg_missing' | 'disk_full' | 'too_slow' | 'signed_out';
-/** The `code` of a `PlayerError`. The additional kinds below have texts of their own, but the code of a category. */
+/** The `code` of a `PlayerError`. The kinds added by `PlayerErrorKind` have their own text, but a category's `code`. */
 export type PlayerErrorCode = PlayerErrorCategory | 'source_unreachable' | DeviceFault;
 export type PlayerErrorKind =
   PlayerErrorCode | 'mpv_unavailable' | 'file_missing' | 'whole_file_only' | 'host_failing' | 'link_failed';
@@ -19,7 +19,7 @@ interface ErrorKind {
    * - `connection` (host or network): reopens the film until it plays, with a fresh link if the old one has expired.
    *   Another engine would fail too.
    * - `file`: switches from the "exo" engine to "mpv".
-   * - `unclear` (perhaps the app): does the same if nothing has played. The viewer can report the error.
+   * - `unclear` (perhaps the app): switches too, if the film hasn't loaded yet. The viewer can report the error.
    * - `device`: none, since this device lacks something.
    */
   fault: 'connection' | 'file' | 'unclear' | 'device';

@@ -1,6 +1,6 @@
 // Timeouts of the player, in the order in which they apply.
 
-/** A source without any data for this long fails to start. A silent host causes no error event. */
+/** An error is shown if a new source sends no data for this long, since a silent host causes no error event. */
 export const START_TIMEOUT_MS = 30_000;
 export const STARTUP_CHECK_MS = 5000;
 

@@ -42,7 +42,7 @@ export function createFinishedMarks(engine: EngineContext, write: PositionGuard[
       const item = { imdbId, title: title.trim(), poster: metahubPosterUrl(imdbId), backdrop, watched: true };
       library.addToLibrary({ ...item, type: 'movie', addedAt: isoTime(clock.now()) }, UNMIRRORED);
     }
-    // Also needed after `addToLibrary`, which doesn't change `watched` of a title that was already a favourite.
+    // Also needed after `addToLibrary`, which keeps the old `watched` of a title that already has a library row.
     library.markItemWatched(imdbId);
   }
 

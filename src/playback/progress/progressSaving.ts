@@ -13,8 +13,8 @@ const AUTOSAVES_PER_PUSH = 6;
 const SEEK_PUSH_MS = 1000;
 const RESUME_SEEK_MS = 300;
 /**
- * A film this close to its end counts as ended. When a paused film is dragged to its end, the view stops slightly
- * before it, without an end event.
+ * A film this close to its end counts as ended. After a seek to the end while paused, the view stops slightly before it
+ * and sends no end event.
  */
 const AT_END_S = 1;
 /** A resume position may be this far beyond the file's end, since files of the same film differ slightly in length. */
@@ -160,7 +160,7 @@ export function createProgressSaving(engine: EngineContext) {
       saveSourceSwitch();
     },
     onProgress,
-    /** After a seek into the last seconds, the film can't reach `endCountsFrom`, so staying at the end finishes it. */
+    /** A film that stays at its end counts as finished, even if a seek left too little to reach `endCountsFrom`. */
     onEnd: () => engine.after('finishAtEnd', SETTLING_S * 1000, finishAtEnd),
     /** Pushes only the last of several seeks to the backend. */
     onSeek(): void {

@@ -2,7 +2,7 @@ const RESUME_END_MARGIN_SEC = 5;
 const RESUME_ALREADY_THERE_SEC = 3;
 const RESUME_GUARD_SLACK_S = 5;
 
-/** Position to resume at. Undefined at the very start, and so near the end that nothing is left to watch. */
+/** Position to resume at. Undefined if that is the very start, or too near the end to leave anything to watch. */
 export function resumeTargetForSource(resume: number | undefined, duration: number): number | undefined {
   if (resume === undefined || !Number.isFinite(resume) || resume <= 0) return undefined;
   return duration > 0 && resume >= duration - RESUME_END_MARGIN_SEC ? undefined : resume;

@@ -7,8 +7,8 @@ export const guessedLength = (catalogRuntime: string | undefined, position: numb
   Math.max(runtimeSeconds(catalogRuntime) ?? DEFAULT_MARK_RUNTIME_SECONDS, Math.ceil(position * 1.1));
 
 /**
- * A file that ends before this share of the title's length was cut off. Versions of a film differ slightly in length,
- * episodes of a series a lot.
+ * A file is incomplete if it ends before this share of the title's length. Versions of a film differ slightly in
+ * length, episodes of a series a lot.
  */
 const PART_OF_KNOWN = 0.8;
 const PART_OF_USUAL_EPISODE = 0.5;

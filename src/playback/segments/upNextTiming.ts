@@ -8,7 +8,7 @@ const UP_NEXT_UNTRUSTED_OUTRO_WINDOW_S = 90;
 const UP_NEXT_COUNTDOWN_S = 10;
 export const UP_NEXT_ADVANCE_BEFORE_END_S = 1.5;
 const TIME_TO_CHOOSE_S = 5;
-/** A card that appears this soon after `promptStart` isn't late, since the position is only reported at intervals. */
+/** A next-episode card isn't late if it appears this soon after `promptStart`: positions are reported at intervals. */
 const LATE_REPORT_S = 2;
 
 interface UpNextCountdownInput {

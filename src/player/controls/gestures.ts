@@ -55,7 +55,7 @@ export function createGestures({ playback, controls, seekBy, isInParty }: Gestur
     return setRate !== undefined;
   }
 
-  /** `at` is the event's timestamp, since a busy phone may deliver both taps much later. */
+  /** `at` is the time of the touch itself, since a busy phone may deliver the event much later. */
   function tap(x: number, width: number, at: number): void {
     const side = sideAt(x, width);
     if (side && firstTap?.side === side && at - firstTap.at < DOUBLE_TAP_MS) {

@@ -16,8 +16,8 @@ export interface FinishedInput {
 }
 
 /**
- * The history row of an episode that is left for the next one. Null if, for example, playback failed or the file is too
- * short for an episode.
+ * The history row that marks an episode as watched when the next one starts. Null if, for example, playback failed or
+ * the file is too short for an episode.
  */
 export function finishedRow({ route, identity, episodes, duration, hasError, now }: FinishedInput): HistoryItem | null {
   const { contentId, trackingId, season, episode, historyTitle } = identity;

@@ -98,7 +98,7 @@ export function runStartGate(core: SyncCore): Unsubscribe {
       return;
     }
     setPaused(true);
-    // The host has switched to another title. Only a player with that title may report that it is ready.
+    // After the host has switched to another title, only a player with that title may report that it is ready.
     if (!core.showsRoomTitle()) return;
     if (!arming || !isSame) arming = arm(wanted.position);
     const { loaded, duration, buffering, hasRenderedFrame, resuming } = film();
@@ -106,8 +106,8 @@ export function runStartGate(core: SyncCore): Unsubscribe {
     // A guest's shorter source waits at its end.
     const position = isPastEnd ? duration : arming.position;
     const probe = readySnapshot(position);
-    // The start position is beyond the film's end: it ran on while the host was away, or this source is shorter.
-    // Restarts the film for the whole room.
+    // Restarts the film for the whole room if the start position is beyond its end: the position advanced while the
+    // host was away, or this source is shorter.
     if (probe.loaded && arming.seekAt === undefined && isPastEnd && party.getState().isHost) {
       arming.seekAt = monotonicNow();
       service.emitStartAt(0);
@@ -125,7 +125,7 @@ export function runStartGate(core: SyncCore): Unsubscribe {
     const bufferedAhead = rounded(probe.bufferedAhead, 1);
     service.logReadyCheck({ loaded, duration, buffering, hasRenderedFrame, startFrom: position, bufferedAhead });
     if (!isPartyReady(probe)) return;
-    // Until the view reports progress again, the state of the buffer is from before the seek.
+    // Waits until the view reports progress again: the state of the buffer may still be from before the seek.
     const { seekAt = Number.NEGATIVE_INFINITY } = arming;
     if (playback.getProgressTick().at <= seekAt + 1 && monotonicNow() - seekAt < ARM_SEEK_TIMEOUT_MS) {
       timers.recheck.start(RECHECK_MS, checkArming);

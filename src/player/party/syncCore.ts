@@ -74,7 +74,7 @@ const initialSyncState = () => ({
   quietUntil: 0,
   lastCorrectionAt: null as number | null,
   lastCorrectionSeekAt: null as number | null,
-  /** The party's start, by which the host corrects its position. Until it is in sync, the host broadcasts nothing. */
+  /** Position and time of the party's start. The host first syncs to them, and only then broadcasts its position. */
   hostTimeline: null as { position: number; startAt: number; until: number } | null,
   hostOnTimeline: true,
   hold: null as { position: number; wasPaused: boolean } | null,

@@ -19,8 +19,8 @@ interface UpNextCardProps {
   playback: Playback;
   upNext: UpNext;
   /**
-   * Whether the next episode may start by itself. The countdown is hidden if a seek led too close to the end, or if a
-   * panel covered the card for too long.
+   * Whether the next episode may start by itself. Even then, the countdown is hidden if a seek led too close to the
+   * end, or if a panel covered the card for too long.
    */
   counts: boolean;
   choosesSource: boolean;

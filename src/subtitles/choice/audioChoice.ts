@@ -29,7 +29,7 @@ function languageOf({ language, title }: PlayerAudioTrack): string | undefined {
 
 /**
  * Returns the id of a better track, or null to keep the current one. The video view only compares languages, so it may
- * select commentary in the preferred language. If the film has no audio in it, its default track is better.
+ * select commentary. This is replaced by a regular track in the preferred language, or else by the default track.
  */
 function autoSelectAudioTrack(tracks: readonly PlayerAudioTrack[], audioLanguage: string): string | null {
   const wanted = normLangCode(audioLanguage);

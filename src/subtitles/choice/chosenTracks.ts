@@ -18,8 +18,8 @@ function withPlainLanguage(saved: string): string {
 }
 
 /**
- * Tracks that were chosen on this device, by title and saved choice. The saved choice only contains a language, so
- * that it also fits other devices and releases.
+ * Remembers on this device which track was chosen for a film or series. The saved choice itself only contains a
+ * language, so that it also fits other devices and releases.
  */
 export const createChosenTracks = (entries: StoredEntries) => {
   const keyOf = (titleId: string, saved: string) => sha256Hex(`${titleId}|${withPlainLanguage(saved)}`).slice(0, 16);

@@ -74,7 +74,7 @@ function findSaved(
     if (track) return { kind: 'embedded', id: track.id };
     if (/^\d+$/.test(saved)) return undefined;
   }
-  // For another episode, `saved` only names the language. Older versions stored that without "addon:".
+  // If the subtitle was chosen for another episode, `saved` only has its language. Older versions left out "addon:".
   const key = saved.replace(/^addon:/, '');
   const entry = entries.find(({ id }) => id === saved || id === key) ?? lookup.file(choosable, key);
   return entry && { kind: 'online', entry };

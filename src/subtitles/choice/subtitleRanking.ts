@@ -60,8 +60,8 @@ export const subtitleLanguageOrder = (preferred: LanguageValue, secondary: Langu
   wantedSubtitleLanguages(preferred, secondary).map(normLangCode);
 
 /**
- * Index of the track's language in `order`, or -1 if it isn't wanted. A track without a language tag may name it in its
- * title. If it doesn't, the default track comes after all languages.
+ * Index of the track's language in `order`, or -1 if it isn't wanted. The title may name the language of a track
+ * without a language tag. If it names none in `order`, the default track comes after all languages.
  */
 function tierOf({ language, title, isDefault }: PlayerSubtitleTrack, order: readonly string[]): number {
   if (!/^(?:und|undefined|unknown)?$/i.test(language.trim())) return order.indexOf(normLangCode(language));

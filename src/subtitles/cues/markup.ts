@@ -15,7 +15,7 @@ export function* blocksOf(text: string, open: string, close: string): Generator<
   for (const [from, to] of spans(text, open, close)) yield text.slice(from, to);
 }
 
-/** Keeps blocks shorter than `shortest`, including their marks. */
+/** Removes each block from `open` to `close`, unless it is shorter than `shortest`. */
 export function withoutBlocks(text: string, open: string, close: string, shortest = 0): string {
   let kept = '';
   let at = 0;

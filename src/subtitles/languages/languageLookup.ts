@@ -48,7 +48,7 @@ export function subtitleLanguagePreferenceRank(value: LanguageValue, preferred: 
 
 export const subtitleLanguageIso1 = (value: LanguageValue): string | undefined => subtitleLanguageRow(value)?.iso1;
 
-/** The two-letter code, if there is one. Empty without a value. */
+/** The two-letter code, or a longer one if the language has none. Empty without a value. */
 export const normLangCode = (value: LanguageValue): string =>
   subtitleLanguageIso1(value) ?? canonicalSubtitleLanguage(value) ?? '';
 

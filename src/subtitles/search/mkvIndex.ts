@@ -45,7 +45,7 @@ export function findMkvTimecodeScale(head: Uint8Array, segment: EbmlElement): nu
       if (element.id === MKV_ID.info) return childUint(head, element, MKV_ID.timecodeScale) || USUAL_SCALE;
     }
   } catch {
-    // `head` ends before the scale. Nearly every file has the default one.
+    // If `head` ends before the scale, assumes the usual one, which nearly every file has.
   }
   return USUAL_SCALE;
 }

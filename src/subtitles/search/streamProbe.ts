@@ -6,7 +6,7 @@ import { HASH_BLOCK_BYTES, openSubtitlesHash } from './subtitleRequest';
 
 interface RangeRead {
   bytes: Uint8Array;
-  /** Size of the whole file, if the response contains it. */
+  /** Size of the whole file. Null if the response headers don't state it. */
   total: number | null;
 }
 

@@ -27,7 +27,7 @@ export function streamFileHints(behaviorHints: unknown): StreamFileHints | undef
 function videoFileName(url: string): string | undefined {
   const path = /^[a-z][a-z\d+.-]*:\/\/[^/?#]*(\/[^?#]*)/i.exec(url.trim())?.[1] ?? '';
   const written = path.slice(path.lastIndexOf('/') + 1);
-  // A percent sign that isn't part of an escape belongs to the name.
+  // A name that can't be decoded is used as written, since it may contain a plain percent sign.
   const name = percentDecoded(written) ?? written;
   return name.length <= 255 && VIDEO_FILE.test(name) ? name : undefined;
 }

@@ -12,7 +12,7 @@ import {
 } from '../cues/subtitleCues';
 import type { TrackPlayback } from '../trackTypes';
 
-/** Only text changes within this time need a timer. Before later ones, the player reports its position again. */
+/** Text changes beyond this time need no timer, since the player reports its position again before then. */
 const TIMER_REACH_MS = 1000;
 const TIMER_SLACK_MS = 5;
 /**
@@ -23,8 +23,8 @@ const TRACK_CHANGE_MS = 2000;
 const CLEAR_DELAY_MS = 500;
 
 /**
- * A playback report with its time of arrival. The report of a pause may repeat the previous position, although playback
- * has advanced by `ran` seconds since.
+ * A playback report that arrived at `at`, when playback was `ran` seconds past `time`: the report of a pause may repeat
+ * the previous position.
  */
 export interface ClockedPlayback extends TrackPlayback {
   at: number;

@@ -18,7 +18,7 @@ export const SUBTITLE_SAMPLE_CUE = (): CueText => ({
   top: null,
 });
 
-/** Adds the current font if it was chosen on another device. */
+/** Also lists the current font, which may have been chosen on a device with other fonts. */
 export function subtitleFontOptions(current: string): StyleOption[] {
   const usual = [
     { value: 'sans-serif', label: t('Sans serif') },

@@ -9,7 +9,7 @@ function* align(lists: SyncLists, mayFit: boolean): Work<SubtitleSyncResult> {
   const isInStep = best.a === 1 && Math.abs(best.b) < SYNC_P.NOOP_MS;
   const reason = failed.join(',') || (isInStep ? 'already-in-sync' : 'ok');
   const whole: SubtitleSyncResult = { apply: reason === 'ok', a: best.a, b: best.b, segments: null, reason };
-  // Skips the alignment in pieces if it isn't needed, or if the cue counts differ too much for the same dialogue.
+  // Doesn't try several offsets if the subtitle is in sync, or if the cue counts differ too much for the same dialogue.
   if (reason === 'already-in-sync' || failed.includes('count-ratio')) return whole;
 
   const a = fitted && fitted.score > best.score ? fitted.a : best.a;

@@ -23,8 +23,8 @@ interface GlobalAlignment {
 }
 
 /**
- * Limits of `fitDrift` and its use: the slope that counts as flat, the smallest change of scale, the largest deviation
- * from scale 1, and the required gain in score.
+ * `fitDrift` stops at a slope below `FLAT_SLOPE`. Its scale is only used if it differs by at least `MIN_SCALE_CHANGE`
+ * from the previous one and by at most `MAX_DRIFT` from 1, and raises the score by `MIN_FIT_GAIN`.
  */
 const FLAT_SLOPE = 0.00005;
 const MIN_SCALE_CHANGE = 0.0005;
@@ -76,7 +76,7 @@ function leastSquares(points: readonly { x: number; y: number }[]) {
 function* fitDrift({ ref, intervals }: SyncLists, { a, b }: OffsetSearchResult): Work<{ a: number; b: number }> {
   const span = intervals.at(-1)!.e - intervals[0]!.s;
   const wanted = Math.max(SYNC_P.FIT_MIN_PARTS, Math.round(span / SYNC_P.FIT_PART_MS));
-  // Limited by the number of cues, since a single absurd time would ask for too many parts.
+  // Limited by the number of cues, since a single wrong time can make `wanted` huge.
   const count = Math.min(wanted, intervals.length);
   const bound = (part: number) => Math.floor((intervals.length * part) / count);
   const parts = Array.from({ length: count }, (_, part) => intervals.slice(bound(part), bound(part + 1)))

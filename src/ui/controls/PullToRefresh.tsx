@@ -34,7 +34,7 @@ export function PullToRefresh({ refreshing, onRefresh, offset = 16, style, child
   const { primary } = useThemeColors();
   const view = useRef<ComponentRef<typeof View>>(null);
   const [isShown, setShown] = useState(false);
-  /** Reaches 1 at `REFRESH_DISTANCE`. */
+  /** Pull distance as a multiple of `REFRESH_DISTANCE`; 1 during a refresh. */
   const pull = useSharedValue(0);
   const settle = (to: number) => {
     const hide = () => setShown(false);

@@ -216,7 +216,7 @@ const themedStyles = themed((colors) => ({
   shortTrack: { width: '100%', alignSelf: 'flex-start' },
   scrollingTrack: { padding: 0, overflow: 'hidden' },
   scrollRow: { padding: 4 },
-  // The same `padding` key as the container of the pills, so that both scale alike on tablets.
+  // Inset by `padding`, like the pills' container, because tablets scale padding but not positions.
   rail: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, padding: 4, pointerEvents: 'none' },
   indicator: { height: '100%', borderRadius: radius.full, backgroundColor: colors.primary },
   segment: {

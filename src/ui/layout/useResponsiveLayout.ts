@@ -9,7 +9,7 @@ export interface ResponsiveLayout {
   isTablet: boolean;
   /** Wide enough for two columns, and for sheets that are narrower than the window: tablets, and phones on their side. */
   isWide: boolean;
-  /** So low, as in a strongly zoomed browser, that fixed headers would leave a list no room. */
+  /** Whether the window is so low that fixed headers would leave a list no room, as in a strongly zoomed browser. */
   isLow: boolean;
   columns: number;
   contentMaxWidth: number;

@@ -89,7 +89,7 @@ export interface PlayerRouteParams extends EpisodeTracking, TitleArt, TrackChoic
   episodeId?: string;
   episodeTitle?: string;
   headers?: Record<string, string>;
-  /** Response headers that the add-on wants the stream to have. */
+  /** The stream's expected response headers, as given by its add-on. */
   responseHeaders?: Record<string, string>;
   videoType?: 'hls' | 'dash' | 'progressive';
   /** Seconds. */

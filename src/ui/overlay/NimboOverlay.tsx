@@ -107,7 +107,7 @@ function OverlayBody({
   }, [asks]);
   useEffect(() => (asks ? trapFocus(surface.current) : undefined), [asks]);
   useEffect(() => onTransitionEnd(surface.current, onMoved), [onMoved]);
-  // Set on each layer: a `box-none` view makes its children touchable, even inside a `none` view.
+  // Also set on the inner views, since a `box-none` view's children are touchable even inside a `none` view.
   const touches = isOpen ? styles.passThrough : styles.untouchable;
 
   return (

@@ -61,7 +61,7 @@ export function OverlayPortal({
 let lastPortalId = 0;
 const nextPortalId = () => ++lastPortalId;
 
-/** Updates the stack before paint. Otherwise a text field in an overlay would get its new value too late. */
+/** Updates the stack before paint, so that overlay content, such as a text field, doesn't lag a frame behind. */
 function StackedLayer({
   stack,
   content,

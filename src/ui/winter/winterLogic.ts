@@ -134,13 +134,13 @@ function snowFlakeMotion(a: number, b: number, c: number): SnowMotion {
 
 export interface SnowDepth {
   id: 'mid' | 'near';
-  /** Seed for this depth's speed and sway, which are thus the same on every device. */
+  /** Seed that gives the flakes at this depth the same speed and sway on every device. */
   number: number;
   /** Time to fall by one tile. */
   fallMs: number;
   /** How far the flakes sway to either side. */
   sway: number;
-  /** Duration of half a sway. */
+  /** Time to sway from one side to the other. */
   swayMs: number;
   tile: number;
 }

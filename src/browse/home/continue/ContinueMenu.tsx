@@ -12,7 +12,7 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import { detailsOf } from './continueLaunch';
 
 interface ContinueMenuProps {
-  /** Null while it is closed. */
+  /** Null while the menu is closed. */
   entry: ContinueWatchingItem | null;
   onClose: () => void;
 }

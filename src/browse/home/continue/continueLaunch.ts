@@ -77,7 +77,7 @@ export function continueTarget(
     return { route: 'Player', params: { ...ofPlayer, ...ofFile, uri, videoType: 'progressive' }, isRemembered: false };
   }
 
-  // Without a saved copy here, a file URL points to a deleted download or to a file on another device.
+  // Ignores a file URL: without a saved copy here, the file was deleted or is on another device.
   const streamUrl = entry.streamUrl?.startsWith('file://') ? undefined : entry.streamUrl;
   if (streamUrl && !isNextUp) {
     const recoverWithSourceHints = isReleaseKnown(entry);

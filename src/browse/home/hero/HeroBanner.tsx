@@ -65,7 +65,7 @@ interface Ring {
   /** In slides. Not wrapped: continues past the last slide and below zero. */
   position: SharedValue<number>;
   dragging: SharedValue<boolean>;
-  /** Also true while settling after a swipe. */
+  /** True during a swipe, and whenever the carousel moves to a slide. */
   animating: SharedValue<boolean>;
 }
 

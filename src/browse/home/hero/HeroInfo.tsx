@@ -21,7 +21,7 @@ import { heroHeightFor } from './heroLayers';
 /** How long the texts wait for the logo and the image to load. */
 const LOGO_WAIT_MS = 500;
 const PICTURE_WAIT_MS = 1500;
-/** Height of all texts except the description, plus that of the part of the image that must stay visible above them. */
+/** Height that the description can't use: the other texts, and the part of the image that stays visible above them. */
 const OTHER_TEXTS = 244;
 
 interface HeroInfoProps {
@@ -30,9 +30,9 @@ interface HeroInfoProps {
   onPress: (item: CatalogItem) => void;
   enrich: EnrichEntries;
   enrichPending: boolean;
-  /** Describes the carousel's image with this URL for the badges, which blur it behind their text. */
+  /** Returns the URL, size and position of a slide's image, for the blurred copy of it behind the badges' text. */
   frost: (uri: string) => BlurSource;
-  /** URL of each slide's loaded image, by card key. */
+  /** URL of each slide's image that has loaded or failed, by card key. */
   settledPictures: Readonly<Record<string, string>>;
 }
 
@@ -198,7 +198,7 @@ const themedStyles = themed((colors) => ({
     // Without a width, a single-line description would overflow on both sides.
     width: '100%',
     maxWidth: 464,
-    // Room for the ellipsis of truncated text, which extends beyond the last line.
+    // Room for the ellipsis of truncated text, which is drawn past the end of the line.
     paddingHorizontal: 12,
     color: colors.textSecondary,
     fontSize: 14,

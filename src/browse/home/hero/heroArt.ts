@@ -74,7 +74,7 @@ interface Remembered {
 export function createHeroArtResolver({ find, images, load, save, now }: HeroArtServices) {
   const share = createSingleFlight<string | null | undefined>();
   const lookups = new WeakMap<HeroArtLookup['promise'], HeroArtLookup>();
-  /** Oldest first. */
+  /** Results by IMDb id, oldest first. */
   let remembered: Map<string, Remembered> | undefined;
 
   function readRemembered(): Map<string, Remembered> {
@@ -201,7 +201,7 @@ interface FallbackInput {
 }
 
 /**
- * The backend's backdrop has no title in it, so it is only used together with a logo. Nothing is settled while the
+ * The backend's backdrop has no title in it, so it is only used together with a logo. `settled` is false while the
  * backend request is pending, since a late image is better than one that visibly changes.
  */
 export function heroFallbackBackdrop({ own, enrich, enrichPending, pxWidth }: FallbackInput): HeroArtState {

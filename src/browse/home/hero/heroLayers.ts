@@ -1,4 +1,4 @@
-/** How long the last slide's image stays mounted after the carousel has moved on. */
+/** How long the previous slide's image stays mounted after the carousel has moved on. */
 export const HERO_TRAIL_MS = 1400;
 /** Scale of an image that is one slide away. */
 export const OUTGOING_SCALE = 0.96;

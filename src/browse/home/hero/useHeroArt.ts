@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { type HeroArtState, heroArtResolver, heroArtUrl, isImdbId, SETTLE_MS } from './heroArt';
 
-/** The poster for a hero, looked up if `enabled` and not cached. Settles without one after `SETTLE_MS`. */
+/** The poster for a hero, looked up if `enabled` and not cached. Gives up after `SETTLE_MS`. */
 export function useHeroArt(
   imdbId: string | null | undefined,
   type: string,

@@ -115,7 +115,7 @@ export function compileBadgePattern(pattern: string): PatternTest | null {
 
 const compiled = new WeakMap<BadgeRule, PatternTest | null>();
 
-/** Rulesets from synced settings aren't validated yet. */
+/** Also validates the rule, since rulesets from synced settings arrive unvalidated. */
 function testOf(rule: BadgeRule): PatternTest | null | undefined {
   if (rule?.enabled !== true || typeof rule.pattern !== 'string' || typeof rule.name !== 'string') return null;
   if (!compiled.has(rule))

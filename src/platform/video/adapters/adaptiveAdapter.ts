@@ -21,12 +21,12 @@ import { bestVideo, browserDecodes } from './formats';
 const TYPES = { hls: 'application/x-mpegurl', dash: 'application/dash+xml' };
 /** Shaka Player's error code for a stream in which the browser can't decode anything. */
 const NOTHING_DECODABLE = 4032;
-/** Shaka Player's error code for a request that timed out, perhaps before the host has sent anything. */
+/** Shaka Player's error code for a request that timed out. */
 const TIMED_OUT = 1003;
 const CATEGORY = { network: 1, media: 3, drm: 6 };
-/** A stream that the browser can play has a key frame within this many seconds. */
+/** Playback fails if video starts with this many seconds without a key frame. */
 const KEY_FRAME_DUE_S = 10;
-/** A seek stops this long before the end. At the very end there is no new frame, so the old one would stay. */
+/** A seek goes no closer to the end than this. At the very end there is no new frame, so the old one would stay. */
 const LAST_PICTURE_S = 0.2;
 const SOUND_FORMAT = /^(mp4a|[ae]c-[34]|opus|flac|dts|mha|mhm)/i;
 const HARD_OF_HEARING = /caption|hard.of.hearing/i;
@@ -75,8 +75,8 @@ export function playAdaptive(
     own.addEventListener('streaming', () => {
       text = own.getTextTracks();
       const first = text[Math.max(0, requestedText())];
-      // Always loads a text track, even if none is shown. Only then does Shaka Player take the offset of subtitle times
-      // from the video segments. Otherwise, a track selected after the last segment would stay empty.
+      // Loads a text track even if none is shown. Without one, Shaka Player ignores the offset of subtitle times in the
+      // video segments, and a track selected after the last segment would stay empty.
       if (first) own.configure({ preferredText: [{ language: first.language, forced: first.forced }] });
     });
     await own.load(film.playlistAddress, startAt > 0 ? startAt : null, TYPES[type]);
@@ -90,7 +90,7 @@ export function playAdaptive(
     if (isLive) controller.origin = own.seekRange().start;
     reportTracks();
     const ready = async () => {
-      // Shaka Player ignores video in an unknown format, and would play the sound alone.
+      // Without a picture, checks whether the film has video: Shaka Player ignores video in an unknown format.
       const contents = element.videoWidth === 0 ? await probe() : null;
       const picture = contents && bestVideo(contents);
       if (isClosed) return;
@@ -229,8 +229,8 @@ export function playAdaptive(
     const traffic = await film.fetchTraffic();
     const host = category === CATEGORY.network ? hostFailure('exo', traffic) : null;
     if (host) return { ...host, dataType: traffic.failure?.isFilm ? 'manifest' : 'media' };
-    // A timeout before the film has ever played isn't reported as one, so that the "mpv" engine tries the film. Its
-    // timeout is longer.
+    // If the film has never played, a timeout isn't reported as one: the "mpv" engine then tries the film, with a
+    // longer timeout.
     const hasPlayed = hasLoaded || controller.props.source.reconnect !== undefined;
     if (code === TIMED_OUT && hasPlayed) return connectionFailure('exo', 'timeout');
     if (category === CATEGORY.drm) {

@@ -34,7 +34,7 @@ interface FeedListener {
   message(message: FeedMessage): void;
   /** The copied video begins later than requested, since the browser has dropped its first frames. */
   beginsLate(): void;
-  /** The film's sound only starts at `at`, which not every file declares. Firefox can't play the film before that. */
+  /** The film's sound only starts at `at`, which the file may not state. Firefox can't play the part before it. */
   soundBegins(at: number): void;
   /** The video is converted more slowly than it plays. */
   fallsBehind(plan: FeedPlan): void;
@@ -74,7 +74,7 @@ export class Feed {
     controller.element.src = this.address;
     const { signal } = this.ends;
     controller.element.addEventListener('waiting', () => this.skipGap(), { signal });
-    // Between two segments of a live playlist ffmpeg waits, which looks the same as a slow conversion.
+    // A slow conversion looks the same as ffmpeg waiting for the next segment of a live playlist.
     const canTell = !contents.isLive || isEndless(contents);
     watchStalls(controller.element, film, signal, () => {
       if (canTell && this.plan?.request.video?.convert) listener.fallsBehind(this.plan);
@@ -207,7 +207,7 @@ export class Feed {
     const dueEnd = Math.min(...fed.map(({ end = duration }) => end));
     const { buffered } = this.controller.element;
     const fedEnd = buffered.length > 0 ? buffered.end(buffered.length - 1) : 0;
-    // `earliestEnd` needs the companion's report on the host, which may not have arrived yet if the film is short.
+    // `earliestEnd` depends on `film.traffic`, which may not have been updated yet if the film is short.
     if (!Number.isFinite(dueEnd)) await this.film.fetchTraffic();
     if (signal.aborted) return;
     const end = Number.isFinite(dueEnd) ? dueEnd : this.controller.earliestEnd();
@@ -240,7 +240,7 @@ export class Feed {
     }
   }
 
-  /** Waits until the buffer accepts a change. `updateend` of an earlier change may arrive during the next one. */
+  /** Waits until the buffer accepts a change. Checks after each `updateend`, which may belong to an earlier change. */
   private async settled(): Promise<void> {
     const { buffer } = this;
     while (buffer?.updating) {

@@ -5,15 +5,15 @@ import { FEED_FRAME, FEED_HEAD_BYTES, type FeedMessage } from '../../../../devic
 const CHUNK_BYTES = 512 * 1024;
 
 /**
- * Yields the media and messages of a feed in order. A media chunk is only valid until the next part is requested.
- * Frames that arrive together are joined, since each append costs time on the main thread.
+ * Yields the media and messages of a feed in order. Media that arrives together is yielded as one chunk, since each
+ * append costs time on the main thread. A chunk is only valid until the next value is requested.
  */
 export async function* readFeed({ body }: Response): AsyncGenerator<Uint8Array<ArrayBuffer> | FeedMessage> {
   if (!body) return;
   const head = new Uint8Array(FEED_HEAD_BYTES);
   const decoder = new TextDecoder();
   let headBytes = 0;
-  /** Bytes of the current frame's body that have not arrived yet. */
+  /** Bytes of the current feed frame's body that have not arrived yet. */
   let remaining = 0;
   let message = '';
   for await (const chunk of streamIntoBuffer(body, CHUNK_BYTES)) {

@@ -115,8 +115,8 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
   const log = (source: string, text: string) => controller.emit('onPlayerLog', { level: 'error', source, text });
 
   /**
-   * Continues from the current position with a new feed. An element that has failed accepts no more data of the old
-   * one.
+   * Continues from the current position with a new feed, since an element that has failed accepts no more data of the
+   * old feed.
    */
   function restart(next: 'copy' | 'convert'): void {
     if (method === 'browser' && !hasLoaded) controller.restartAt(requestedTime);
@@ -161,7 +161,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     controller.emit('onAudioTracks', { audioTracks: listAudio(contents, requestedAudio(contents)) });
     controller.emit('onTextTracks', { textTracks: listText(contents, text, engine === 'mpv') });
     controller.emit('onChapters', { chapters: contents.chapters });
-    // Only needed to align external subtitles, so a failure is ignored.
+    // Cue times are only needed to align external subtitles, so a failure is ignored.
     if (engine === 'exo' && contents.text.some((track) => !track.isBitmap))
       film.cueTimes().then(reportCueTimes, () => {});
   }
@@ -213,7 +213,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     }
     if (hasLoaded) return;
     if ((requestedTime > 0 && cannotSeek()) || misjudgesLength()) return restart('copy');
-    // Firefox loads the film's first frame before it seeks to the start position. `seeked` then leads here again.
+    // Firefox loads the film's first frame before it seeks to the start position. `seeked` calls this function again.
     if (element.seeking) return;
     hasLoaded = true;
     const contents = probed?.contents;

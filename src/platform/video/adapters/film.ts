@@ -28,7 +28,7 @@ export class UnreadableFilmError extends Error {
  * A film that the companion has opened. `close`, or closing the page, ends everything that the companion does for it.
  */
 export interface OpenFilm extends FilmOpened {
-  /** The last known state. `fetchTraffic` gets the current one. */
+  /** The last received download statistics. `fetchTraffic` requests new ones. */
   traffic: FilmTraffic;
   fetchTraffic(): Promise<FilmTraffic>;
   /** Whether the host sends the same data again from the beginning, which a live channel doesn't. */
@@ -118,9 +118,9 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
     .then(() => {
       done();
       if (ending.signal.aborted) return;
-      // The companion has ended, and its films with it. This counts as a lost connection.
+      // The companion has shut down, which counts as a lost connection.
       film.traffic = { ...film.traffic, rate: 0, failure: { cause: 'reset', isFilm: true, loadMs: 0 } };
-      // `watchCompanion` notices a shutdown only by a failed request, and there may be no other one for a while.
+      // Sends a request, since `watchCompanion` only notices a shutdown when one fails.
       film.fetchTraffic();
     });
   return film;

@@ -9,7 +9,7 @@ interface Stall {
   hostMs: number;
 }
 
-/** Shorter stalls are ignored, because `waitedMs` is up to a second old. */
+/** Shorter stalls are ignored, because `hostMs` may be off by a second. */
 const LONG_STALL_MS = 3000;
 const REPEATED = 3;
 /** Stalls count as repeated within this many seconds of film. */

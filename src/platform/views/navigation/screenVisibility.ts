@@ -4,7 +4,7 @@ import { createListeners, type ListenerSet, type Unsubscribe } from '#/platform/
 /** Whether a screen is hidden. Not React state, since hiding a screen must not re-render it. */
 export interface ScreenVisibility {
   isHidden(): boolean;
-  /** Calls `listener` when the screen or one around it is shown again. Either may still be hidden: check `isHidden`. */
+  /** Calls `listener` when this screen or an outer one is shown. Check `isHidden`: another may still be hidden. */
   onShown(listener: () => void): Unsubscribe;
   onHidden(listener: () => void): Unsubscribe;
 }

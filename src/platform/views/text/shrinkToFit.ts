@@ -21,7 +21,7 @@ function fittingSize(element: HTMLElement, { fontSize, minScale }: Sizes): numbe
   return needed > room ? fontSize * Math.max(minScale, Math.floor((room / needed) * 100) / 100) : fontSize;
 }
 
-/** Prevents line breaks within words. Content wider than the element is then a line or a word that doesn't fit. */
+/** Prevents line breaks within words, so that a long word is measured at its full width. */
 function prepare(element: HTMLElement, { fontSize }: Sizes): void {
   element.style.fontSize = `${fontSize}px`;
   element.style.overflowWrap = 'normal';
