@@ -8,7 +8,7 @@ import type { Accounts } from './accounts';
 const MEGABYTE = 1024 * 1024;
 /** Limit for each account, several times what it needs after years of use. */
 const OF_ONE_ACCOUNT = 128 * MEGABYTE;
-/** Limit for all accounts without a confirmed address together. Anyone can create one, but not use the app with it. */
+/** Shared limit of all accounts whose email address isn't confirmed, since anyone can create them. */
 const OF_ALL_UNCONFIRMED = 32 * MEGABYTE;
 /** Extra space for deletions, which store a little data too, and must work in a full account. */
 const FOR_REMOVALS = 32 * MEGABYTE;

@@ -42,7 +42,7 @@ export interface AddonManifest {
   behaviorHints?: { configurable?: boolean; configurationRequired?: boolean; [hint: string]: unknown };
   /** Set by Kinzo on default add-ons: their id in `DEFAULT_ADDON_SEEDS`. Part of the manifest, so that it is synced. */
   seededAs?: string;
-  /** Set by Kinzo: ids that the add-on had before updates. Profiles may have switched it off under one of them. */
+  /** Set by Kinzo: ids that the add-on had before updates. Profiles' settings may still contain them. */
   earlierIds?: string[];
 }
 

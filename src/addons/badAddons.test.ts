@@ -12,7 +12,7 @@ import { createCatalogRowService } from './catalogs/catalogRowService';
 import { addonInstallFailure, addonInstallMessage } from './links/addonInstallFailure';
 import { createAddonHttp } from './protocol/addonHttp';
 
-// Starts before the app's modules load, since they read the companion's address.
+// The companion starts before the app's modules load, since they read its address.
 const httpRequest = await vi.hoisted(async () => (await import('../../tests/support/testCompanion')).startCompanion());
 
 const json = (response: ServerResponse, body: unknown) => response.end(JSON.stringify(body));

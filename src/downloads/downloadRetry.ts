@@ -11,8 +11,8 @@ interface RetrySource {
 const retryStreamId = (record: DownloadRecord): string => episodeIdOf(record) ?? record.imdbId;
 
 /**
- * Finds the record's source among `streams`, which have new URLs, by its torrent or else by its name. If several
- * sources share the name, takes the one with the same file.
+ * Finds the record's source in `streams`, by its torrent or else by its name. If several match, prefers the one with
+ * the same file.
  */
 export function findRetrySource(record: DownloadRecord, streams: readonly AddonStream[]): RetrySource | undefined {
   const { infoHash, fileIdx, streamName, fileLine } = record;

@@ -21,7 +21,7 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
 
   const storedLists = () => storage.getAllKeys().filter((key) => key.startsWith(KEY_PREFIX));
 
-  /** Removes URLs from `sourceId`, where earlier versions stored them. */
+  /** Hashes URLs in `sourceId`, which earlier versions stored unchanged. */
   function forgetAddresses(): void {
     for (const key of storedLists()) {
       const records = read(key);
@@ -71,8 +71,8 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
     },
 
     /**
-     * Former profiles whose downloads still have to be moved, each with the profile that gets them. Null: the downloads
-     * have to be deleted.
+     * Former profiles whose downloads still have to be moved, each with the profile that gets them, or null to delete
+     * them.
      */
     left: () => Object.entries(asRecord(storage.getJSON(LEFT_KEY)) as Record<string, string | null>),
     noteLeft: (profileId: string, heir: string | null) =>

@@ -23,7 +23,7 @@ interface DownloadInfo {
   fileIdx?: number | undefined;
   /** The source's name or else its title, from the add-on. */
   streamName?: string | undefined;
-  /** Distinguishes files that an add-on lists under the same name. From `fileLineOf`. */
+  /** The file's name, or else the first line of the source's text. Distinguishes files with the same `streamName`. */
   fileLine?: string | undefined;
   /** The source's id in the sources list, from `sourceIdOf`. */
   sourceId?: string | undefined;
@@ -59,7 +59,7 @@ export interface DownloadRecord extends DownloadInfo {
   updatedAt: string;
 }
 
-/** Records without `isForKids` are shown: an earlier version stored them in the kid's own profile. */
+/** Records without `isForKids` are shown: the kid's own profile downloaded them, with an earlier version. */
 export const isShownTo = (isKid: boolean, { isForKids }: DownloadRecord): boolean =>
   !isKid || isForKids === undefined || isForKids === true;
 

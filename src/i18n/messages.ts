@@ -6,7 +6,7 @@ import { messagesEn } from './messagesEn';
 
 /** Values by argument name. Numbers that are shown are passed as strings, numbers that select a plural as numbers. */
 type MessageValues = Readonly<Record<string, string | number>>;
-/** `MessageValues`, plus a function for each tag that wraps the tag's content. */
+/** `MessageValues`, plus a function for each tag, which wraps the tag's content. */
 type RichValues = Readonly<Record<string, string | number | ((content: ReactNode) => ReactNode)>>;
 
 type TagFunction = (parts: unknown[]) => unknown;

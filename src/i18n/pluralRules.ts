@@ -1,4 +1,4 @@
-/** For JavaScript engines without `Intl.PluralRules`. English rules are enough there. */
+/** For JavaScript engines without `Intl.PluralRules`. Applies English rules to all languages. */
 class EnglishPluralRules {
   static supportedLocalesOf(tags: string | string[]): string[] {
     return [tags].flat();

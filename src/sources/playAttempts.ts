@@ -37,7 +37,10 @@ export function playAttemptReachedPlayer(): void {
   hasEnded = true;
 }
 
-/** Reports that a torrent was chosen where none can be played, once per `place` until the app is closed. */
+/**
+ * Reports that a chosen torrent can't be played or, for `all`, that only such torrents were found. Reports each `place`
+ * once until the app is closed.
+ */
 export function reportUnplayablePick(place: 'all' | 'list' | 'player'): void {
   if (reportedPlaces.has(place)) return;
   reportedPlaces.add(place);

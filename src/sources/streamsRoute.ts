@@ -36,7 +36,7 @@ export const isContinued = ({ launch }: StreamsRouteParams): boolean =>
 export const isResumeLaunch = (params: StreamsRouteParams): boolean =>
   isContinued(params) || (params.resumeTime ?? 0) > 0;
 
-/** The source that has just failed, if its release is being searched again. */
+/** The source that has just failed, if the app is searching for the same release again. */
 export const failedJustNow = ({ launch }: StreamsRouteParams) => (launch?.kind === 'findAgain' ? launch : undefined);
 
 /** The failed sources, if the player requests the next one. */

@@ -388,8 +388,8 @@ export function createPeople(
   }
 
   function undo(device: SimulatedDevice, { profileId, imdbId, place, editCount, ...edit }: UndoableEdit): void {
-    // Without `knowsTimes`, undo only has to restore titles that are in progress for the first time. The account then
-    // stores no reason for a dismissal, so a film that is watched again looks dismissed.
+    // Without `knowsTimes`, the account stores no reason for a dismissal, so a film that is watched again looks
+    // dismissed. Undo is then only checked for titles that are in progress for the first time.
     const isWatchedAgain = isWatchedRow(device.library().getProgress(imdbId));
     const isKept = knowsTimes ? place !== NOWHERE : place?.includes(' at ') && !isWatchedAgain;
     const isExpected =

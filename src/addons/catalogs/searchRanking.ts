@@ -2,7 +2,7 @@ import type { CatalogItem } from '../addonTypes';
 
 /** Accents, and the vowel signs of Arabic and Hebrew, which are rarely typed. */
 const LEFT_OUT = /[\u0300-\u036f\u0591-\u05c7\u0610-\u061a\u0640\u064b-\u065f\u0670]/g;
-/** Letters that many keyboards don't have. */
+/** Letters that many keyboards don't have, and what is typed instead. */
 const TYPED_AS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', ł: 'l', đ: 'd', ð: 'd', þ: 'th', ı: 'i' };
 
 /** Returns letters and digits of any script in lower case, with single spaces between words. */

@@ -26,7 +26,7 @@ export interface ConsentInstallListener {
   onInstallFailed(error: unknown, manifestUrl: string): void;
 }
 
-/** The user's consent to add-ons that receive what is watched, asked before the install and changeable later. */
+/** Manages which add-ons may receive what is watched. The user is asked before the install, and can change it later. */
 export function createConsentStore(services: ConsentStoreServices) {
   const { consents, showMessage } = services;
   const store = createStore<ConsentState>(() => ({ known: null, saving: null, pending: null, isInstalling: false }));

@@ -54,9 +54,9 @@ function jsonPieces(text: string): string[] | undefined {
 }
 
 /**
- * Splits pasted text into links at white space, not at ";", which links may contain. Pasting a list into a single-line
- * field removes its line breaks, so "https://" also starts a new link after a letter or digit, or after
- * "/manifest.json" and punctuation. Elsewhere, it may be part of a link.
+ * Splits pasted text into links at white space, not at ";", which links may contain. A single-line field removes the
+ * line breaks of a pasted list, so "https://" also starts a new link after a letter, a digit, or "/manifest.json" and
+ * punctuation. Elsewhere, as in "?url=https://", it is part of a link.
  */
 const BETWEEN_LINKS = new RegExp(`\\s+|(?=https?://)(?<=[a-z\\d]|/manifest\\.json[;,${QUOTES}]+)`, 'i');
 const AFTER_LINK = new RegExp(`(?<![;,${QUOTES}])[;,${QUOTES}]+$`);

@@ -46,8 +46,8 @@ const BEFORE_NAME = `(?:www\\.\\S+\\s)?(?:\\[[^\\]\\n]*\\]|(?:\\d{4}|s\\d+${GAP}
 const AFTER_COUNT = `[\\d.,]* *(?:${UNIT}|seed|peer|👤|👥|🌱)`;
 
 /**
- * Removes the film's name at the start of lines: "The Italian Clockmaker" says nothing about the audio. Elsewhere, the
- * name may be part of another term, such as "Ray" in "Blu-Ray".
+ * Removes the film's name at the start of lines: "The Italian Clockmaker" doesn't mean that the audio is Italian.
+ * Elsewhere, the name may be part of another term, such as "Ray" in "Blu-Ray".
  */
 function withoutName(text: string, filmName: string): string {
   const words = filmName.match(/[\p{L}\p{N}]+/gu);

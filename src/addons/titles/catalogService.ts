@@ -136,8 +136,7 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
       return { value: normalizeMetaLists(meta), policy: policyOf(type, meta, addons.metaCacheHints(meta)) };
     }
     const meta = isUsual ? await requestPublicMeta(type, id).catch(noteFailure) : null;
-    // Repeats the request if the list of add-ons changed meanwhile, since callers from after the change share the
-    // result.
+    // Repeats the request if the list of add-ons changed meanwhile, since calls made after the change share its result.
     if (!meta && asked !== addons.getInstalledAddons()) return loadMeta(type, id);
     if (!meta && failures.length > 0) throw failures[0];
     return meta && { value: normalizeMetaLists(meta), policy: policyOf(type, meta) };
@@ -225,8 +224,8 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     getMetadataOrThrow,
 
     /**
-     * A key that changes when a title that wasn't found is worth another look-up: after a change of add-ons, or after
-     * leaving a kid's profile.
+     * A key that changes with the add-ons, and when switching to or from a kid's profile. Titles that weren't found are
+     * then worth another look-up.
      */
     getMetadataSources: (): string =>
       [profiles.getActiveProfileIsKid(), ...addons.getMetaAddons().map(({ manifestUrl }) => manifestUrl)].join(' '),

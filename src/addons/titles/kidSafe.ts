@@ -59,7 +59,7 @@ function isHarmlessGenre(genre: string): boolean {
 
 type GenreChoice = Pick<CatalogRow, 'type' | 'genreOptions'>;
 
-/** False for catalogues that have no genres, or years in their place. They are loaded completely, then filtered. */
+/** Whether a catalogue of films or series lists genres, not years. Others are loaded completely, then filtered. */
 const namesGenres = ({ type, genreOptions }: GenreChoice): boolean =>
   isMovieOrSeriesType(type) && genreOptions.length > 0 && !isYearGenreCatalog({ genreOptions });
 
@@ -77,8 +77,9 @@ export function kidGenresOf({ type, genreOptions }: GenreChoice): string[] | nul
 }
 
 /**
- * Removes genres that are unsuitable for kids or aren't understood, and catalogues that have no other genres. If none
- * of the remaining genres is made for kids, the catalogue stays empty until the user selects one.
+ * Removes genres that are unsuitable for kids or aren't understood. If none of the others is made for kids, the
+ * catalogue requires a genre, since it would be empty without one. Removes catalogues that require a genre but have
+ * none left.
  */
 export const kidSafeRows = (rows: readonly CatalogRow[]): CatalogRow[] =>
   rows.flatMap((row) => {

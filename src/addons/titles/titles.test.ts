@@ -245,7 +245,7 @@ test('a kid is offered no genre that would be empty or is not understood', () =>
   expect(offered('movie', ['Comedy', 'War & Politics', 'Young Adult', 'Family'])).toEqual([
     ['Comedy,Young Adult,Family', ''],
   ]);
-  // Without a genre for kids, the catalogue is empty until the user selects another one.
+  // If no genre is made for kids, the catalogue requires a genre, since it would be empty without one.
   expect(offered('movie', ['Abenteuer', 'Sci-Fi & Fantasy', 'Krimi', 'ホラー'])).toEqual([
     ['Sci-Fi & Fantasy', 'genre'],
   ]);

@@ -7,8 +7,8 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import { catalogService } from './catalogService';
 
 /**
- * On a kid's profile, closes a title's screen with a message if the title isn't for kids, or if `withheld` is set.
- * Titles without any information stay open.
+ * On a kid's profile, closes a title's screen with a message if the title isn't for kids. Titles without any
+ * information stay open. If the file itself is hidden from the profile (`withheld`), the screen always closes.
  */
 export function useKidContentGuard(id: string, type: string, withheld = false): { blocked: boolean } {
   const isKid = useProfiles((state) => state.activeProfile?.isKid ?? false);

@@ -72,7 +72,7 @@ export class ArtController {
     return { uri: failed ? undefined : this.candidates[this.index], failed };
   }
 
-  /** Stops the load timeout while the view defers the request, since it is far off screen or hidden. */
+  /** Called when the view is far off screen or hidden, and so defers the request. Stops the load timeout. */
   handleWaiting(): void {
     this.stopLoadTimer();
   }

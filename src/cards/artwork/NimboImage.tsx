@@ -75,7 +75,7 @@ export function NimboImage({
     );
     return made;
   });
-  // Insertion effects run before the effects of `RemoteImage`, which may call the controller at once.
+  // An insertion effect, since the controller needs its URLs before `RemoteImage` calls it in a layout effect.
   useInsertionEffect(() => void controller.setCandidates([first, second]), [controller, first, second]);
   useInsertionEffect(() => () => controller.dispose(), [controller]);
 

@@ -74,7 +74,7 @@ const TMDB_PICTURE = /^\/t\/p\/(?:w\d+|original)\/(.+)$/i;
 const isSimklPoster = (address: string) => SIMKL_POSTER.test(pathAt(SIMKL_POSTER_BASE_URL, address) ?? '');
 
 interface KnownPoster {
-  /** The same image in card size. Omitted for the artwork service, whose URL is built from `imdbId`. */
+  /** The poster's URL, for TMDB in card size. Omitted for the artwork service, whose URL is built from `imdbId`. */
   address?: string;
   imdbId?: string | undefined;
 }

@@ -7,7 +7,7 @@ import { useThemeColors } from '#/ui/theme/useThemedStyles';
 
 interface EpisodeChipProps {
   summary: EpisodeAvailabilitySummary | null | undefined;
-  /** Announces new episodes instead of a new season, for cards that name the next episode anyway. */
+  /** Doesn't announce a new season, for cards that name the next episode anyway. */
   suppressSeasonLabel?: boolean;
   blurSource?: BlurSource | undefined;
   style?: StyleProp<ViewStyle>;

@@ -26,7 +26,7 @@ export function createScreenTrail({ run }: ReportSender, { native }: TelemetrySe
     try {
       native.KinzoNativeCrash?.setScreen(name);
     } catch {
-      // Only the device's crash recorder misses this screen.
+      // Errors are ignored, since only reports of native crashes need this call.
     }
   }
 

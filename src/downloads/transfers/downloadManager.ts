@@ -43,7 +43,7 @@ export function createDownloadManager(services: ManagerServices) {
   function newRecord(request: DownloadRequest): DownloadRecord {
     const all = records.list(request.profileId);
     const ownFile = all.find(({ key }) => key === request.key)?.filePath;
-    // Checks all profiles, since downloads that were moved to another profile keep their files in this one's folder.
+    // Checks all profiles, since a download that was moved to another profile keeps its file in the old one's folder.
     const everyProfiles = records.listEveryProfile();
     const othersFiles = everyProfiles.flatMap(({ filePath }) => (filePath === ownFile ? [] : [filePath]));
     const judged = everyProfiles.find(({ imdbId, isForKids }) => imdbId === request.imdbId && isForKids != null);
@@ -95,8 +95,8 @@ export function createDownloadManager(services: ManagerServices) {
   }
 
   /**
-   * A file that could not be deleted still takes up space, so its record must stay. While its disk is disconnected, the
-   * file is assumed to exist if any bytes were received.
+   * Deletes a download's file. Returns false if the file still exists, so that its record stays. While its disk is
+   * disconnected, the file is assumed to exist if any bytes were received.
    */
   async function isDeleted({ filePath, bytesDownloaded }: DownloadRecord): Promise<boolean> {
     const isRefused = await files.delete(filePath).then(

@@ -90,7 +90,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
   }
 
   function end(transfer: Transfer, outcome: Partial<DownloadRecord>): void {
-    // Writes the record first, since a task that was released doesn't report its outcome again.
+    // Writes the record before `forget`, after which the engine no longer knows the task's outcome.
     patch(transfer, outcome);
     forget(transfer);
     // If the disk is full, only downloads that fit may start, and if it is disconnected, none. Otherwise all waiting

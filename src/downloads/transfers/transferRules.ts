@@ -44,7 +44,7 @@ export const plainPath = (uri: string): string => uri.replace(/^file:\/\//, '');
 const MAX_NAME_LENGTH = 120;
 const safeName = (text: string) => text.replace(/[^a-z\d]/gi, '_').slice(0, MAX_NAME_LENGTH);
 
-/** Path of a profile's download. Adds a number if it is taken, since ids may differ only in removed characters. */
+/** Path of a profile's download. Adds a number if it is taken, since `safeName` may be the same for two ids. */
 export function targetFile(
   folder: string,
   { profileId, key, ext }: { profileId: string; key: string; ext?: string | undefined },
@@ -57,7 +57,7 @@ export function targetFile(
   return file;
 }
 
-/** File name of a poster's copy. Adds a hash if the id is too long or has characters that file names can't have. */
+/** File name of a poster's copy. Adds a hash if the id is too long or has characters outside ASCII. */
 export function artFileName(imdbId: string, address: string): string {
   const ending = /^[^?#]*\.(png|webp)(?:[?#]|$)/i.exec(address)?.[1]?.toLowerCase() ?? 'jpg';
   const isWhole = imdbId.length <= MAX_NAME_LENGTH && /^[ -~]*$/.test(imdbId);

@@ -52,8 +52,8 @@ function mappedKey(video: AddonVideo, { titleImdbId, serverMap }: EpisodeContext
 }
 
 /**
- * Maps a catalogue's video to its IMDb episode. The video's own fields come first. Anime catalogues number each entry
- * from 1, so the backend's map is needed; other catalogues use the same numbers as IMDb.
+ * Maps a catalogue's video to its IMDb episode. The video's own fields come first. Anime catalogues list each season as
+ * a separate title, so the backend's map is needed. Other catalogues use the same numbers as IMDb.
  */
 export function episodeKeyFor(video: AddonVideo, context: EpisodeContext): EpisodeKey | undefined {
   const { catalogId, titleImdbId } = context;

@@ -76,7 +76,7 @@ export class MediaServerClient extends ServerLibrary {
     this.capabilities = options.capabilities ?? (async () => ({ profile: DIRECT_PLAY_PROFILE, dolbyVision: false }));
   }
 
-  /** Returns how an item can be played. Dolby Vision that this device can't show is requested as a conversion. */
+  /** Returns how an item can be played. Requests a conversion if this device can't show the item's Dolby Vision. */
   async playbackInfo(itemId: string, options: PlaybackInfoOptions = {}): Promise<ServerPlaybackInfo> {
     const UserId = this.requireUser();
     const { profile, dolbyVision } = await this.capabilities();

@@ -83,9 +83,9 @@ interface ServerHomeRows {
 }
 
 /**
- * Loads the servers' rows, and reloads them after signing in or out, and when this device has changed a server's titles
- * in progress. The servers are loaded in parallel, and each one's rows are published as they arrive. A server that is
- * offline keeps its rows, and is retried while they are visible. Hidden rows aren't loaded.
+ * Loads the rows of all servers in parallel, and calls `publish` after each server. Reloads them after signing in or
+ * out, and when this device has changed a server's titles in progress. A server that is offline keeps its rows, and is
+ * retried while the screen is visible. Hidden rows aren't loaded.
  */
 export function followServerHomeRows(
   { profileId, entries }: ActiveMediaServers,

@@ -25,7 +25,7 @@ const PROGRESS_MS = 10_000;
 
 /**
  * Reports a play to its server: the start, the position every ten seconds and after a pause or seek, the watched mark,
- * and the end. A paused play counts as stopped while the app is hidden, and every play does when the page closes.
+ * and the end. Also reports the play as stopped when the page closes, and while it is paused and the app is hidden.
  */
 export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, services: ReportingServices) {
   const { plays, clock } = services;

@@ -12,12 +12,12 @@ export function parseDiscoveryReply(text: string): string | null {
   try {
     return readAddress(asRecord(JSON.parse(text)).Address);
   } catch {
-    // Any device may reply, with any text.
+    // Ignores invalid replies, since any device may send one.
     return null;
   }
 }
 
-/** An Emby server's other addresses. If it lists one as local and as remote, it counts as local. */
+/** An Emby server's other addresses. Those listed as both local and remote count as local. */
 export function learnAddresses(flavor: MediaServerFlavor, info: unknown, address: string) {
   const { LocalAddresses, RemoteAddresses } = flavor === 'emby' ? asRecord(info) : asRecord(null);
   const beyond = (earlier: string[], received: unknown) =>

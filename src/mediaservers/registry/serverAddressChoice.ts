@@ -56,9 +56,9 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
     },
 
     /**
-     * Sends requests only to the entry's own server, and treats any other as offline. A 401 ends the sign-in, but
-     * servers also send it for features that are switched off. It is therefore only returned if the server no longer
-     * accepts the user, and otherwise replaced by a 403.
+     * Sends requests only to the entry's own server, and treats any other as offline. Replaces a 401, which would
+     * end the sign-in, with a 403 if the server still accepts the user: servers also send a 401 for features that are
+     * switched off.
      */
     guarded(entry: MediaServerEntry, base: string, userId: string): HttpFunction {
       /**

@@ -27,7 +27,7 @@ export function useServerThumbnails(ref: ServerPlayRef | undefined): ThumbAt | u
         loaded = thumbAt;
         show();
       })
-      // The seek bar works without thumbnails.
+      // Errors are ignored, since the seek bar works without thumbnails.
       .catch(() => {});
     return () => {
       isCurrent = false;

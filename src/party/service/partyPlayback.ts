@@ -27,7 +27,7 @@ interface PlaybackServices {
   emit: PartyEvents['emit'];
   isHost(): boolean;
   myUserId(): string | null;
-  /** Called when members begin to load. Syncs the clock, which must be right at the start. */
+  /** Called when members begin to load. Syncs the clock, which must be accurate when playback starts. */
   onArm(): void;
   shareablePoster(media: PartyMedia): string | undefined;
 }

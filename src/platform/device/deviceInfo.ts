@@ -41,7 +41,7 @@ async function readAgent(agent: UserAgentData): Promise<void> {
 }
 
 const agent = (browser as { userAgentData?: UserAgentData }).userAgentData;
-// If the browser refuses to give details, the less precise values from `readAgent` stay.
+// `readAgent` first sets less precise values, which stay if the browser refuses to give details.
 if (agent) readAgent(agent).catch(() => {});
 
 const TIMES_KEY = 'device.installTimes';

@@ -18,7 +18,8 @@ export const STALLED_AFTER_MS = 2000;
 export const STUCK_MS = 20_000;
 export const MAX_STUCK_GAP_MS = 60_000;
 /**
- * Delay before a failed view is reopened, growing with each retry. It can't recover by itself, so retries come sooner.
+ * Delay before a failed view is reopened, growing with each retry. Shorter than `STUCK_MS`, since a failed view can't
+ * recover by itself.
  */
 export const RETRY_MS = 2000;
 export const MAX_RETRY_GAP_MS = 10_000;

@@ -51,8 +51,8 @@ export function PlayerSubtitles({ playback, controls, server, onServerTracks }: 
   const margin = isUpright ? (height - width) / 2 : 0;
   const rightInset = isSetting && !isUpright ? playerSidePanelWidthFor(width, height) + 2 * PLAYER_SIDE_PANEL_GAP : 0;
 
-  // In portrait, the panel is above the subtitles. The timing panel is above the whole video, so that the subtitles can
-  // be compared with the speakers' lips.
+  // In portrait, the style panel is above the subtitles. The timing panel is above the whole video, so that the
+  // subtitles can be compared with the speakers' lips.
   const spaceBelow = isStyling
     ? height * 0.44
     : Math.min((height + (width * 9) / 16) / 2, height - insets.top - TIMING_PANEL_HEIGHT);

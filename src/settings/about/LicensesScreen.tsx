@@ -11,7 +11,7 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { settingsColumn } from '../settingsColumn';
 import { licenseEntries, licenseTextLinks } from './licenses';
 
-// If the browser blocks the window, it tells the user itself.
+// Errors are ignored, since a browser that blocks the new tab tells the user itself.
 const open = (address: string) => openLink(address).catch(() => {});
 
 export function LicensesScreen() {

@@ -54,7 +54,7 @@ export function AccountPage() {
           last
         />
       </SettingsGroup>
-      {/* Remounted for each profile, since "Watch history cleared" is true of one only. */}
+      {/* Remounted for each profile, since "Watch history cleared" applies to a single profile. */}
       <AccountActions key={profile?.id} />
     </>
   );

@@ -113,7 +113,7 @@ function bestRow(input: PickInput): AddonStream | undefined {
   return bestOf(startingRows(input), launch?.kind === 'best' ? launch.previousRelease : undefined);
 }
 
-/** Picks the host's file as soon as it is found, or else the best row, since the other members are waiting. */
+/** Picks the host's file as soon as it is found, or else the best row at the end of the search. */
 function partyPick(input: PickInput): AutoPick | null {
   const { params, scan, p2p } = input;
   const row = scan.streamRows.find((row) => isPartyFile(params, streamInfoHash(row), row.fileIdx));

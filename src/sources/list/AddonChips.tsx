@@ -14,8 +14,8 @@ interface AddonChipsProps {
 }
 
 /**
- * Filter chips: "All", and one for each add-on. With a single add-on, only "All" is shown, and nothing in the player's
- * panel.
+ * Filter chips: "All", and one for each add-on. With a single add-on, the sources screen shows only "All", and the
+ * player's panel no chips.
  */
 export function AddonChips({ scan, variant, leading, style }: AddonChipsProps) {
   const loadStates = useStoreWhileVisible(scan.store, (state) => state.loadStates);

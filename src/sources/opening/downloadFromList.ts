@@ -14,7 +14,7 @@ import { streamSizeBytes } from '../ranking/streamOrdering';
 import type { SourceNotice } from '../sourceNotices';
 import { type TitleIdentity, titleIdentity } from '../streamsRoute';
 
-/** Episodes that the history can't track are identified by their own id, not by numbers. */
+/** Episodes that the history can't track are identified by `episodeId`, not by season and episode number. */
 function savedIdentity(params: StreamsRouteParams): TitleIdentity & { episodeId?: string } {
   const identity = titleIdentity(params);
   const { season, episode, episodeId } = params;

@@ -58,7 +58,7 @@ export function p2pSourceOf(stream: AddonStream): P2pSource | null {
   };
 }
 
-/** Identifies the torrent of a chosen row, since the local URL from which it plays doesn't. */
+/** The torrent and file of a row. The URL that the player gets doesn't always identify them. */
 export function p2pResumeIdentity(stream: AddonStream): { infoHash?: string; fileIdx?: number } {
   const source = p2pSourceOf(stream);
   return source ? { infoHash: source.infoHash, ...(source.fileIdx !== null && { fileIdx: source.fileIdx }) } : {};
@@ -66,7 +66,7 @@ export function p2pResumeIdentity(stream: AddonStream): { infoHash?: string; fil
 
 const GIB = 1024 ** 3;
 
-/** Even `off` needs space, since the engine reads ahead. */
+/** Disk space for each cache setting. Even `off` needs some, since the engine reads ahead. */
 const CACHE_BYTES = new Map(Object.entries({ off: GIB / 4, gb1: GIB, gb2: 2 * GIB, gb5: 5 * GIB, gb10: 10 * GIB }));
 
 export const cacheBytesFor = (cacheId: string): number => CACHE_BYTES.get(cacheId) ?? GIB;

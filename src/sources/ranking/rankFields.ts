@@ -134,7 +134,7 @@ export function compareRankFields(a: RankFields, b: RankFields, context = DEFAUL
 }
 
 export interface PartyCandidate {
-  /** Whether it is the host's file. */
+  /** Whether the stream is the host's file. */
   matched: boolean;
   rank: RankFields;
 }

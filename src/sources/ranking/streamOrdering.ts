@@ -142,8 +142,8 @@ const SORTINGS: Record<StreamSorting, (streams: Streams, order: StreamOrder) => 
 
 /**
  * Sorts every list of sources: by quality and without duplicates, or in the add-ons' order. Torrents come after all
- * other sources. With a size limit, both groups end with the files above it, and then low-quality recordings, which are
- * small but hardly watchable.
+ * other sources. With a size limit, the torrents and the other sources each end with the files above the limit.
+ * Low-quality recordings come even after those, since they are small but hardly watchable.
  */
 export function orderStreams(streams: Streams, order: StreamOrder): AddonStream[] {
   const { streamSorting, maxFileSizeGb } = order;

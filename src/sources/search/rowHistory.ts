@@ -11,7 +11,7 @@ interface RowHistory {
   formerUrls: readonly string[];
 }
 
-/** Rows that are rendered this soon after their arrival fade in. */
+/** A row fades in if it is rendered within this time of its arrival. */
 const FRESH_MS = 800;
 
 // Keyed by object, since streams have no unique id: two files of a torrent, or two copies of a row, look the same.

@@ -110,7 +110,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
   function listing(progress: ScanProgress) {
     const { previousRows, streamRows, queriedIds, responses, startedAt } = progress;
     const streamAddons = getStreamAddons(addons.getState().activeAddons);
-    // An add-on may have been removed meanwhile, here or on another device.
+    // Drops the rows of add-ons that have been removed, here or on another device.
     const activeIds = new Set<string | undefined>(streamAddons.map(({ id }) => id));
     const rows = sourcesRefreshMerge(previousRows, streamRows, queriedIds ?? [], responses);
     const activeRows = rows.filter(({ addonId }) => activeIds.has(addonId));
@@ -163,8 +163,8 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
     store,
 
     /**
-     * Calls `onEnd` before the store changes. Not called if a newer search has started, or if there is no add-on to
-     * search.
+     * Calls `onEnd` when the search ends, just before the store's `end` is set. Doesn't call it if a newer search has
+     * started, or if there is no add-on to search.
      */
     async start(request: ScanRequest, onEnd?: (end: ScanEnd, asked: readonly InstalledAddon[]) => void): Promise<void> {
       const isCurrent = runs.begin();
@@ -207,7 +207,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
         lastInputs = inputs();
         const { end } = getState();
         const listed = listing(getState());
-        // The only add-on with results may have been removed.
+        // The list becomes empty if the only add-on with results is removed.
         const isEmptied = end?.kind === 'found' && listed.orderedRows.length === 0;
         setState({ ...listed, ...(isEmptied && { end: { ...end, kind: 'empty' } }) });
       };

@@ -6,7 +6,7 @@ import { isCompanionOnline } from '#/platform/launch';
 import { p2pService } from '../p2p/p2pService';
 import { createSourceScan, type SourceScan } from './sourceScan';
 
-/** Counts as offline if the companion process is unreachable, since all sources are loaded through it. */
+/** The device counts as offline if the companion process is unreachable, since all sources are loaded through it. */
 async function readNetwork() {
   const network = await fetchNetworkState();
   return { ...network, isConnected: network.isConnected && isCompanionOnline() };

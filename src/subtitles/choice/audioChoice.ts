@@ -20,7 +20,7 @@ export const audioStartState = (saved: string | null | undefined): AudioChoice =
   pending: saved ? 'restore' : 'language',
 });
 
-/** A track without a language tag may name its language in its title, such as "English 5.1". */
+/** The language in the track's tag, or else in its title, such as "English 5.1". */
 function languageOf({ language, title }: PlayerAudioTrack): string | undefined {
   const tagged = normLangCode(language);
   if (tagged && tagged !== 'und') return tagged;
@@ -67,7 +67,7 @@ export const audioByViewer = (choice: AudioChoice, id: string): AudioChoice => (
 export const audioForOtherEngine = (choice: AudioChoice): AudioChoice =>
   choice.byViewer || choice.pending ? choice : { ...choice, pending: 'language' };
 
-/** Saves the language, since the order of tracks differs between releases. */
+/** Saves the track's language, not its id, which may differ in another release. */
 export function audioValueToSave({ id, byViewer, saved }: AudioChoice, tracks: readonly PlayerAudioTrack[]) {
   if (!byViewer) return saved ?? undefined;
   const track = tracks.find((one) => one.id === id);

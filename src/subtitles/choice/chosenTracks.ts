@@ -7,7 +7,7 @@ import { trackMatchesSavedIdOrLanguage } from './playerTracks';
 /** Distinguishes a chosen track from others in its language. */
 interface ChosenTrack {
   title: string;
-  /** Whether the track contains all dialogue, as every audio track does. */
+  /** Whether the track contains all dialogue. Always true for audio. */
   isFull: boolean;
 }
 

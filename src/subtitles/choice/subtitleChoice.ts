@@ -4,7 +4,7 @@ import type { OnlineSubtitle, PlayerSubtitleTrack, TrackInput } from '../trackTy
 export type SubtitleSelection =
   { kind: 'none' } | { kind: 'off' } | { kind: 'embedded'; id: string } | { kind: 'online'; entry: OnlineSubtitle };
 
-/** The selected subtitle, its origin and its offset. One object, so that a change is never seen half done. */
+/** The selected subtitle, its origin and its offset. They are in one object, so that they change together. */
 export interface SubtitleChoice {
   selection: SubtitleSelection;
   origin: 'none' | 'auto' | 'user' | 'restored' | 'off-by-default';
@@ -74,7 +74,8 @@ function findSaved(
     if (track) return { kind: 'embedded', id: track.id };
     if (/^\d+$/.test(saved)) return undefined;
   }
-  // If the subtitle was chosen for another episode, `saved` only has its language. Older versions left out "addon:".
+  // `saved` contains a file's id, or only a language, for example from another episode. Older versions left out
+  // "addon:".
   const key = saved.replace(/^addon:/, '');
   const entry = entries.find(({ id }) => id === saved || id === key) ?? lookup.file(choosable, key);
   return entry && { kind: 'online', entry };
@@ -120,7 +121,7 @@ export function subtitleValueToSave(choice: SubtitleChoice, tracks: readonly Pla
   return `embedded:${track?.language || track?.title || selection.id}`;
 }
 
-/** After a new search for the same stream, the subtitle in use is restored once it is found again. */
+/** After a new search for the same stream, a subtitle that the user chose is restored once it is found again. */
 export function withOnlineList(choice: SubtitleChoice, online: readonly OnlineSubtitle[]): SubtitleChoice {
   const { selection, origin } = choice;
   if (selection.kind !== 'online' || online.includes(selection.entry)) return choice;

@@ -60,8 +60,8 @@ export const subtitleLanguageOrder = (preferred: LanguageValue, secondary: Langu
   wantedSubtitleLanguages(preferred, secondary).map(normLangCode);
 
 /**
- * Index of the track's language in `order`, or -1 if it isn't wanted. The title may name the language of a track
- * without a language tag. If it names none in `order`, the default track comes after all languages.
+ * Index of the track's language in `order`, or -1 if it isn't there. Without a language tag, the title is searched for
+ * a language in `order`. If it names none, a default track ranks last.
  */
 function tierOf({ language, title, isDefault }: PlayerSubtitleTrack, order: readonly string[]): number {
   if (!/^(?:und|undefined|unknown)?$/i.test(language.trim())) return order.indexOf(normLangCode(language));
@@ -109,7 +109,7 @@ function exclusionEvidence({ embedded, fileDurationSec }: SubtitleOffer): string
   return ['stats', 'cues', 'words', 'flags'].filter((word) => found.includes(word)).join('+') || 'unknown';
 }
 
-/** Prefers the better language, and for the same language the embedded track, since that is in sync with the video. */
+/** The language decides first. In a tie, the embedded track usually wins, since it is in sync with the video. */
 export function decideStartSubtitle(offer: SubtitleOffer): SubtitleDecision {
   if (offer.offByDefault) return { kind: 'none', rule: 'subtitles off by default' };
   const own = bestEmbedded(offer);

@@ -12,7 +12,7 @@ import { SUBTITLE_ARCHIVE_CAP, unpackSubtitleBytes } from './subtitleUnpack';
 
 export interface SubtitleFile {
   cues: readonly SubtitleCue[];
-  /** Identical for identical texts, whatever their source. */
+  /** Hash of the file's text. */
   textKey: string;
 }
 

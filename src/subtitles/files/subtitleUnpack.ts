@@ -2,7 +2,7 @@ import { Inflate } from 'fflate';
 import type { Work } from '../slicedWork';
 import { joinBytes } from './bytes';
 
-/** Limits both packed and unpacked files. */
+/** Maximum size in bytes, both packed and unpacked. */
 export const SUBTITLE_ARCHIVE_CAP = 5_242_880;
 
 type UnpackReason = 'too-large' | 'corrupt' | 'unsupported' | 'no-subtitle-entry';
@@ -20,8 +20,8 @@ class UnpackError extends Error {
 /** Input bytes per step. Data expands about a thousandfold at most, so a step exceeds the cap by at most a megabyte. */
 const INFLATE_STEP = 1024;
 /**
- * After so much input without output, unpacking stops: the data has ended, or is damaged. This is twice the size of the
- * longest uncompressed block.
+ * Unpacking stops after this many input bytes without output: the data has ended, or is damaged. The longest
+ * uncompressed block needs half as many.
  */
 const MAX_SILENT_BYTES = 131_072;
 

@@ -6,7 +6,7 @@ export type LanguageValue = string | null | undefined;
 
 const BY_CODE = new Map(SUBTITLE_LANGUAGES.map((row) => [row.code, row]));
 
-/** Codes and aliases take precedence over names. Regional forms don't claim their language's two-letter code. */
+/** Codes and aliases take precedence over names. A two-letter code finds the main language, not a regional form. */
 const INDEX = new Map<string, string>();
 for (const { code, iso1, family, aliases = [] } of SUBTITLE_LANGUAGES) {
   for (const key of [code, ...(family ? [] : [iso1]), ...aliases]) INDEX.set(key, code);

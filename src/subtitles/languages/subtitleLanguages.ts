@@ -10,7 +10,7 @@ export interface SubtitleLanguage {
   aliases?: readonly string[];
   /** `code` of its macrolanguage. */
   macro?: string;
-  /** `code` of its main language, for a regional form. */
+  /** For a regional form, such as Brazilian Portuguese: `code` of the main language. */
   family?: string;
 }
 

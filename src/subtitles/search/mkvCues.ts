@@ -73,7 +73,7 @@ export async function probeMkvCues(
     if (length > bytes.length) return null;
     return (await runInSlices(parseMkvCues(bytes, cues, findMkvTimecodeScale(head, segment)))).result;
   } catch {
-    // The video plays without the index, which only helps to choose and align subtitles.
+    // Errors are ignored, since the index only helps to choose and align subtitles.
     return null;
   }
 }

@@ -17,7 +17,7 @@ interface SyncRequest {
   isOn: boolean;
   /** The user's current correction, in seconds. */
   offset: number;
-  /** Whether the user set `offset` while no alignment was applied. If so, none will be. Undefined if unknown. */
+  /** Whether the user set `offset` for the unaligned subtitle, which then isn't aligned. Undefined if unknown. */
   isTimedByHand: boolean | undefined;
   engine: string;
 }

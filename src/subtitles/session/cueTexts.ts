@@ -23,8 +23,8 @@ const TRACK_CHANGE_MS = 2000;
 const CLEAR_DELAY_MS = 500;
 
 /**
- * A playback report that arrived at `at`, when playback was `ran` seconds past `time`: the report of a pause may repeat
- * the previous position.
+ * A playback report that arrived at `at`. Playback was then `ran` seconds past `time`, since the report of a pause may
+ * repeat the previous position.
  */
 export interface ClockedPlayback extends TrackPlayback {
   at: number;

@@ -66,7 +66,7 @@ export function createEmbeddedTracks({ clock, probe }: TrackServices, onChange: 
       reading.stop();
       waiting.stop();
     },
-    /** Ignores cue counts that arrive after the first list, since they could change the automatic choice. */
+    /** Ignores the index's cue counts if they arrive after the tracks, since they could change the automatic choice. */
     takeTracks(reported: readonly VideoTextTrack[]): void {
       const isCounted = learned.tracks.length === 0 || learned.tracks.some(({ cues }) => cues !== null);
       const counts = (isCounted && learned.index?.counts) || null;

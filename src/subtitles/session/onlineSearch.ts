@@ -53,7 +53,7 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
     const own = mediaServerSubtitles(input.mediaServer, stream.headers ?? {});
     list = listOf(own, !id);
     if (!id) return;
-    // A live channel has no size or hash, and its host may allow no connection besides the player's.
+    // Live channels aren't probed: they have no size or hash, and the host may only allow the player's connection.
     const info = isLiveTvType(input.type) ? null : probe(stream.url, stream.headers ?? {});
     const [knownSize, computedHash] = await Promise.all([
       info && withinBudget(info.size, PROBE_BUDGET_MS, clock),

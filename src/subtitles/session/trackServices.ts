@@ -20,7 +20,7 @@ export interface TrackServices {
   probe: StreamProbe;
   search(query: SubtitleQuery): Promise<OnlineSubtitle[]>;
   load(entry: OnlineSubtitle, signal: AbortSignal): Promise<LoadedSubtitle>;
-  /** All alignments since the app started. None is computed twice, and an undone one stays undone. */
+  /** The latest alignments, so that none is computed again, and an undone one stays undone. */
   syncMemory: Map<string, { result: SubtitleSyncResult; undone: boolean }>;
   timingMemory: SubtitleTimingMemory;
   chosenTracks: ChosenTracks;

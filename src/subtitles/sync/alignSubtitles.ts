@@ -33,7 +33,7 @@ export function* alignSubtitles(ref: readonly SyncInterval[], tgt: readonly Sync
   const lists = { ref: unionOf(ref), tgt: unionOf(tgt), intervals: tgt, countRatio };
   const first = yield* align(lists, true);
   if (!first.segments || SYNC_P.RATIOS.some((ratio) => Math.abs(ratio - first.a) <= 1e-9)) return first;
-  // A fitted scale with several offsets can match almost anything. So the pieces must also match at one of `RATIOS`.
+  // Several offsets at a fitted scale can match almost any subtitle. Tries again with only the scales in `RATIOS`.
   const second = yield* align(lists, false);
   return second.apply ? second : { ...second, reason: 'offlist-split-unconfirmed' };
 }

@@ -23,8 +23,9 @@ interface GlobalAlignment {
 }
 
 /**
- * `fitDrift` stops at a slope below `FLAT_SLOPE`. Its scale is only used if it differs by at least `MIN_SCALE_CHANGE`
- * from the previous one and by at most `MAX_DRIFT` from 1, and raises the score by `MIN_FIT_GAIN`.
+ * `fitDrift` stops at a slope below `FLAT_SLOPE`. The scale that it finds is only accepted if the score rises by
+ * `MIN_FIT_GAIN`. It must also differ by at least `MIN_SCALE_CHANGE` from the previous scale, and by at most
+ * `MAX_DRIFT` from 1.
  */
 const FLAT_SLOPE = 0.00005;
 const MIN_SCALE_CHANGE = 0.0005;

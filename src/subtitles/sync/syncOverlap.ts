@@ -114,7 +114,7 @@ export function* searchOffset(
   return { a, b, score, lift, margin, curve };
 }
 
-/** Offsets of the highest peaks of `curve`, at least `PEAK_EXCL_MS` apart. Requires a search around offset 0. */
+/** Offsets of the highest peaks of `curve`, at least `PEAK_EXCL_MS` apart. The middle of `curve` must be offset 0. */
 export function topPeaks(curve: Float64Array): number[] {
   const isPeak = (index: number) =>
     index > 0 && index < curve.length - 1 && curve[index]! >= curve[index - 1]! && curve[index]! > curve[index + 1]!;

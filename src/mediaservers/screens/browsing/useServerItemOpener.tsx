@@ -113,7 +113,7 @@ export function useServerItemOpener() {
 
   async function open(opening: Opening, item: ServerItem): Promise<void> {
     const { Type, Name, SeriesId } = item;
-    // If the series fails to load, the episode plays untracked.
+    // If the series fails to load, the episode plays, but isn't saved to the history.
     const title = Type === 'Episode' && SeriesId ? await opening.client.seriesItem(SeriesId).catch(() => null) : item;
     const imdbId = (title && title.Type !== 'Episode' && (await resolveServerImdb(title))) || undefined;
     if (!opening.isCurrent()) return;

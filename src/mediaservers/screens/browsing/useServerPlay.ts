@@ -15,7 +15,7 @@ import type { ServerStreamOption } from '../../play/streamOptions';
 import { newerPositionSeconds, type ServerItem } from '../../rules/serverItems';
 import { MS_TEXT, playbackErrorMessage } from '../../rules/serverTexts';
 
-/** Title data for the player. Without `imdbId`, the play isn't tracked. */
+/** Title data for the player. Without `imdbId`, nothing is saved to the history. */
 interface ServerPlayTitle {
   imdbId?: string | undefined;
   type: 'movie' | 'series';

@@ -65,8 +65,8 @@ function distanceFromHome(address: string): number {
 }
 
 /**
- * The addresses of an entry after signing in. A new address replaces either the home address or the one for outside,
- * whichever is more similar, since the account's other devices may still need the other one.
+ * The addresses of an entry after signing in. `distanceFromHome` decides whether a new address becomes the home address
+ * or the one for outside. The other address stays, since the account's other devices may need it.
  */
 function addressesAfter(
   { address, reachedAt }: FoundServer,

@@ -72,7 +72,7 @@ export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProp
   const [isApproving, setApproving] = useState(false);
   const [isUnlinking, setUnlinking] = useState(false);
   const server = servers.find(({ entry }) => entry.id === entryId);
-  // The server was unlinked, here or on another device.
+  // Whether the server was unlinked, here or on another device.
   const isGone = !server;
   const leave = useEffectEvent(onBack);
   useEffect(() => {
