@@ -98,7 +98,7 @@ export function createDownloadManager(services: ManagerServices) {
    * Deletes a download's file. Returns false if the file still exists, so that its record stays. While its disk is
    * disconnected, the file is assumed to exist if any bytes were received.
    */
-  async function isDeleted({ filePath, bytesDownloaded }: DownloadRecord): Promise<boolean> {
+  async function deleteFile({ filePath, bytesDownloaded }: DownloadRecord): Promise<boolean> {
     const isRefused = await files.delete(filePath).then(
       () => false,
       () => true,
@@ -115,7 +115,7 @@ export function createDownloadManager(services: ManagerServices) {
     let isAllGone = true;
     for (const record of unwanted) {
       const { key, status } = record;
-      if (await isDeleted(record)) records.remove(profileId, key);
+      if (await deleteFile(record)) records.remove(profileId, key);
       else {
         isAllGone = false;
         const stopped = status !== 'completed' && status !== 'failed' && failedWith(INTERRUPTED);
