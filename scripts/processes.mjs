@@ -21,7 +21,7 @@ export function runProgram(command, args, { endsAtOnce = false, ...options } = {
   const child = spawn(command, args, { cwd: root, stdio: 'inherit', windowsHide: true, ...options });
   const kill = () => child.kill('SIGKILL');
   const quit = () => process.exit(130);
-  // Ctrl-C also reaches the program itself. Other signals only reach this process, which then kills the program.
+  // With `endsAtOnce`, any of these signals ends this process, and `exit` then kills the program.
   const signals = endsAtOnce ? ['SIGINT', 'SIGTERM', 'SIGHUP'] : [];
   if (endsAtOnce) process.once('exit', kill);
   for (const signal of signals) process.once(signal, quit);

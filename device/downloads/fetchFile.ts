@@ -203,8 +203,8 @@ async function accept(
   file: FileHandle,
   { path, save, onStart }: FetchOptions,
 ): Promise<void> {
-  // Probably the login page of a captive portal. The partial file is kept, and the download retried.
   if (await isPageResponse(response)) {
+    // Probably the login page of a captive portal. Keeps the partial file and retries.
     if (record.received > 0) throw new RetryableFailure(NO_FILM, false, true);
     // The app needs `total`: if it is far below the film's expected size, a debrid service is still fetching the film.
     record.total = Number(response.headers['content-length']) || 0;

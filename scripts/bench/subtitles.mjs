@@ -10,8 +10,8 @@ const MODULES = {
 };
 
 /**
- * Runs in the page, before the CPU is slowed down. Creates the subtitle files. `inputs.film` is aligned with the video.
- * Its times are for another frame rate and another cut, which takes the most work.
+ * Runs in the page, before the CPU is slowed down. Creates the subtitle files. The benchmark aligns `inputs.film` with
+ * the video. It was made for another frame rate and another cut, which is the slowest case.
  */
 function makeInputs() {
   const { formats, fixtures } = globalThis;

@@ -241,7 +241,7 @@ test('Search shows a row for each server, and a series missing in all catalogues
   const { id } = await emby.item('Garden Diaries 2x2');
   const playing = async () => (await emby.log()).find(({ path }) => path.endsWith('/Sessions/Playing'))?.body;
   await expect.poll(playing).toMatchObject({ ItemId: id, PlayMethod: 'Transcode' });
-  // The app requests no subtitles. By default, the server would burn them into the video.
+  // The app asks the server for no subtitles, since they would be burned into the video.
   const conversion = (await emby.log()).find(({ path }) => path.endsWith('/master.m3u8'));
   expect(conversion?.query).not.toHaveProperty('SubtitleStreamIndex');
 });

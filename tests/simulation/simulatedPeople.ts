@@ -431,7 +431,7 @@ export function createPeople(
       if (last?.profileId === ownerOf(device) && random.happens(0.4)) undo(device, last);
       else withPlaces(device, () => act(device));
     },
-    /** The last action on each subject whose result was lost. */
+    /** For each edited title or setting, the last action on it, if its result was lost. */
     losses(): string[] {
       const lost = [...lostAtOnce];
       for (const [subject, all] of actions) {

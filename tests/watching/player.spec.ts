@@ -120,7 +120,7 @@ test('a guest plays a film from Home, and can resume it from Continue Watching',
   await page.touchscreen.tap(place.x, place.y);
   await pressControl(page, 'Close player');
 
-  // Closing the player there marks the film as watched, so it leaves Continue Watching.
+  // Closing the player near the film's end marks the film as watched, so it leaves Continue Watching.
   await continueCard(page).click();
   await expectPlaying(page);
   await slipToEnd();

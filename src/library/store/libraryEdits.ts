@@ -35,7 +35,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
     edit: Partial<LibraryItem>,
     mark?: LibraryMark,
     item?: LibraryItem,
-    // A title's row may be deleted with its last mark, so `removalTime` also stores the edit's time outside the row.
+    // Removing a title's last mark may delete its row, so `removalTime` also stores the edit's time outside the row.
     at = (mark && !edit[mark] ? dates.removalTime : dates.editTime)(imdbId, timesOf(imdbId)),
   ): void {
     const profileId = lists.loadedId();

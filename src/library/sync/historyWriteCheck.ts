@@ -6,7 +6,7 @@ import { historyProgressSeconds } from '../history/historyProgressRules';
 const NOT_APPLIED = 'history_not_applied';
 export const HISTORY_NO_SUCCESS_MESSAGE = 'History update failed';
 export const HISTORY_MISMATCH_MESSAGE = 'does not match requested position';
-/** The backend's reason for ignoring a save whose row was deleted later. Doesn't count as a failure. */
+/** The backend's reason for ignoring a save that is older than the deletion of its row. Doesn't count as a failure. */
 const DELETED_SINCE = 'stale_delete_tombstone';
 const POSITION_TOLERANCE_SECONDS = 2;
 

@@ -61,7 +61,8 @@ export function createServerLinks({ registry, storage, settings, profileId, lear
       const wasLinked = !!find(given.id);
       await registry.setMediaServerSecret(owner, given.id, secret);
       const learned = learnAddresses(given);
-      // Doesn't wait for `learned` if the away address is known, since the home address may be out of reach.
+      // `learned` asks the server at its home address, which may be out of reach. So it is only awaited if the away
+      // address is unknown.
       const away = given.awayAddress ? null : (await learned).away;
       if (profileId() !== owner) return wasLinked ? undefined : forget(owner, given.id);
       const isNew = !find(given.id);

@@ -18,7 +18,10 @@ const UP_NEXT_MIN_DURATION = 90;
 const UP_NEXT_HIDES_BEFORE = 5;
 const NATURAL_END_MIN_DURATION = 60;
 const NATURAL_END_BEFORE = 1.5;
-/** Subtracted from `shownAt`, since after a seek a view may report a position slightly before the target. */
+/**
+ * Subtracted from `shownAt`. After a seek, a view may report a position slightly before the target, and the countdown
+ * only runs from `shownAt` on.
+ */
 const SEEK_SLACK = 0.05;
 /** Positions further beyond the end are ignored as wrong. */
 const PAST_END_TOLERANCE = 2;

@@ -33,7 +33,8 @@ export function* alignSubtitles(ref: readonly SyncInterval[], tgt: readonly Sync
   const lists = { ref: unionOf(ref), tgt: unionOf(tgt), intervals: tgt, countRatio };
   const first = yield* align(lists, true);
   if (!first.segments || SYNC_P.RATIOS.some((ratio) => Math.abs(ratio - first.a) <= 1e-9)) return first;
-  // Several offsets at a fitted scale can match almost any subtitle. Tries again with only the scales in `RATIOS`.
+  // With several offsets and a freely chosen time scale, almost any subtitle seems to match. So this tries again with
+  // only the scales in `RATIOS`.
   const second = yield* align(lists, false);
   return second.apply ? second : { ...second, reason: 'offlist-split-unconfirmed' };
 }

@@ -23,8 +23,8 @@ interface GlobalAlignment {
 }
 
 /**
- * `fitDrift` stops at a slope below `FLAT_SLOPE`. The scale that it finds is only accepted if the score rises by
- * `MIN_FIT_GAIN`. It must also differ by at least `MIN_SCALE_CHANGE` from the previous scale, and by at most
+ * `fitDrift` stops when a step changes the scale by less than `FLAT_SLOPE`. Its result is only accepted if the score
+ * rises by `MIN_FIT_GAIN`, and if the scale differs by at least `MIN_SCALE_CHANGE` from the previous one and by at most
  * `MAX_DRIFT` from 1.
  */
 const FLAT_SLOPE = 0.00005;

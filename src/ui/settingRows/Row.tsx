@@ -20,7 +20,7 @@ export interface RowProps {
   /** Maximum number of lines. If the text is cut off, a button shows it in a dialog. */
   sublabelLines?: number;
   sublabelColor?: string;
-  /** Longer text to show in the dialog instead of `sublabel`. The button is then always visible. */
+  /** Longer text for that dialog, instead of `sublabel`. The row then always has the button. */
   info?: string;
   valueText?: string | undefined;
   onPress?: (() => void) | undefined;
