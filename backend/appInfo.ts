@@ -9,7 +9,7 @@ export interface AppInfo {
   update: Record<string, unknown>;
 }
 
-export const plainInfo: AppInfo = { season: null, geo: null, update: {} };
+export const defaultAppInfo: AppInfo = { season: null, geo: null, update: {} };
 
 /** The winter theme is available from 1 December to 6 January. */
 export function seasonAt(now: number) {

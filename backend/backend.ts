@@ -4,17 +4,17 @@ import { cors } from 'hono/cors';
 import { authRoutes } from './accounts/accountRoutes';
 import { createAccounts } from './accounts/accounts';
 import { createEmailCodes, type SendMail } from './accounts/emailCodes';
-import { passwordSite } from './accounts/passwordSite';
+import { passwordResetSite } from './accounts/passwordResetSite';
 import { createSessions } from './accounts/sessions';
 import { createStorageQuota } from './accounts/storageQuota';
-import { appInfoRoutes, plainInfo, seasonAt } from './appInfo';
+import { appInfoRoutes, defaultAppInfo, seasonAt } from './appInfo';
 import { systemClock } from './clock';
 import { boardRoutes, feedbackRoutes } from './feedback/feedbackRoutes';
-import { createPictures } from './feedback/pictures';
 import { createReports } from './feedback/reports';
+import { createScreenshots } from './feedback/screenshots';
 import { friendRoutes } from './friends/friendRoutes';
 import { createFriends } from './friends/friends';
-import { createCallerAddress, createOwnOrigin } from './http/callerAddress';
+import { createGetCallerAddress, createGetOwnOrigin } from './http/callerAddress';
 import { compressText } from './http/compressText';
 import { HttpError, httpError } from './http/httpError';
 import { createOriginCheck } from './http/originCheck';
@@ -23,8 +23,8 @@ import { insightsRoutes } from './insights/insightsRoutes';
 import { createViewings } from './insights/viewings';
 import { signInRequestRoutes } from './mediaServers/signInRequests';
 import { metadataRoutes } from './metadata/metadataRoutes';
-import { createTitles } from './metadata/titles';
-import { createParty } from './party/party';
+import { createGetTitles } from './metadata/titles';
+import { createPartyServer } from './party/partyServer';
 import { createPrivacy } from './privacy/privacy';
 import { privacyRoutes } from './privacy/privacyRoutes';
 import { createParentalPin } from './profiles/parentalPin';
@@ -53,7 +53,7 @@ export interface BackendOptions {
   /** Without a database, all data is in memory only. */
   database?: Database;
   /** Folder for the screenshots of feedback reports. */
-  pictures?: string;
+  screenshotsFolder?: string;
   sendMail: SendMail;
   /** URL of the sample services (see samples/), which provide the metadata of films and series. */
   samplesUrl?: string | undefined;
@@ -69,7 +69,7 @@ const TRACKERS: TrackerKind[] = [
 
 export function createBackend({
   database,
-  pictures,
+  screenshotsFolder,
   sendMail,
   samplesUrl,
   publicUrl,
@@ -79,7 +79,7 @@ export function createBackend({
   const clock = testControls?.clock ?? systemClock;
   const store = createStore(database);
   const admits = createOriginCheck(publicUrl);
-  const addressOf = createCallerAddress(publicUrl);
+  const addressOf = createGetCallerAddress(publicUrl);
   const sockets = createLiveSockets(admits);
 
   const accounts = createAccounts(store, clock);
@@ -105,10 +105,10 @@ export function createBackend({
   const history = createHistory(store, clock, changes, dismissals);
   const viewings = createViewings(store);
   const friends = createFriends(store, clock, accounts, profiles);
-  const party = createParty({ clock, friends, privacy, profiles, history, requireAccount: requireSession });
-  const feedback = createReports(store, clock, createPictures(pictures));
+  const party = createPartyServer({ clock, friends, privacy, profiles, history, requireAccount: requireSession });
+  const feedback = createReports(store, clock, createScreenshots(screenshotsFolder));
 
-  const getTitles = createTitles(samplesUrl);
+  const getTitles = createGetTitles(samplesUrl);
 
   function emptyAccount(accountId: string) {
     friends.forget(accountId);
@@ -164,7 +164,7 @@ export function createBackend({
       forgetAccount,
     }),
   );
-  app.route('/sites/password', passwordSite({ clock, accounts, emailCodes, sessions, emptyAccount, addressOf }));
+  app.route('/sites/password', passwordResetSite({ clock, accounts, emailCodes, sessions, emptyAccount, addressOf }));
   app.route('/profiles', profileRoutes(profiles, pin, requireSession, requireAccount));
   app.route('/', privacyRoutes({ privacy, profiles, profileOf, requireAccount }));
   app.route(
@@ -178,7 +178,7 @@ export function createBackend({
   app.route('/metadata', metadataRoutes(getTitles, clock, requireSession));
   for (const kind of TRACKERS) {
     const tracker = createTracker(kind, { store, clock, getTitles, history, library });
-    app.route(`/${kind.id}`, trackerRoutes(tracker, profileOf, createOwnOrigin(publicUrl), requireAccount));
+    app.route(`/${kind.id}`, trackerRoutes(tracker, profileOf, createGetOwnOrigin(publicUrl), requireAccount));
     app.route(`/sites/${kind.id}`, trackerSite(tracker));
   }
   app.route('/insights', insightsRoutes({ clock, viewings, history, getTitles, profileOf, requireAccount }));
@@ -192,7 +192,10 @@ export function createBackend({
   app.route('/board', boardRoutes(feedback, clock, requireAccount));
   app.route('/media-servers/signin-requests', signInRequestRoutes(clock, sockets, requireSession));
   app.route('/telemetry', telemetryRoutes(testControls?.onReport));
-  app.route('/', appInfoRoutes(testControls?.appInfo ?? (() => ({ ...plainInfo, season: seasonAt(clock.now()) }))));
+  app.route(
+    '/',
+    appInfoRoutes(testControls?.appInfo ?? (() => ({ ...defaultAppInfo, season: seasonAt(clock.now()) }))),
+  );
   if (testControls) app.route('/test', testControls.routes({ feedback, accounts, sessions, sockets }));
 
   const respondWithError = ({ body, status, headers }: HttpError) => Response.json(body, { status, headers });

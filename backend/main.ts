@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { openDataFolder } from '../server/dataFolder';
 import { acquireLock } from '../server/dataLock';
-import { forward } from '../server/forward';
-import { announce, portSetting, serve } from '../server/serve';
+import { forwardPort } from '../server/forwardPort';
+import { notifyReady, portSetting, serve } from '../server/serve';
 import { createBackend } from './backend';
 import { openDatabase } from './store/database';
 import { guardOwnership } from './store/ownershipGuard';
@@ -21,7 +21,7 @@ let announced = '';
 function announceOnce(address: string, isShared = false) {
   if (announced) return;
   announced = address;
-  announce({ address, isShared }, () => stop());
+  notifyReady({ address, isShared }, () => stop());
 }
 
 function giveUp(error: unknown): never {
@@ -43,7 +43,7 @@ async function openAccounts() {
 
 async function run(port: number): Promise<string> {
   const backend = createBackend({
-    ...(!inMemory && { database: await openAccounts(), pictures: join(home, 'feedback') }),
+    ...(!inMemory && { database: await openAccounts(), screenshotsFolder: join(home, 'feedback') }),
     samplesUrl: process.env.SAMPLES_URL,
     publicUrl,
     withTestControls: isTest,
@@ -102,7 +102,7 @@ async function keepInTurn() {
     }
     // The app keeps using the address that was announced first, so its port is forwarded.
     const knownPort = portOf(announced);
-    const endForwarding = knownPort === port ? null : await forward(knownPort, port);
+    const endForwarding = knownPort === port ? null : await forwardPort(knownPort, port);
     await (isOwner ? claim.wanted : claim.gone);
     endForwarding?.();
     if (isOwner) {

@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import type { Accounts } from './accounts/accounts';
 import type { SendMail } from './accounts/emailCodes';
 import type { Sessions } from './accounts/sessions';
-import { type AppInfo, plainInfo } from './appInfo';
+import { type AppInfo, defaultAppInfo } from './appInfo';
 import type { Clock } from './clock';
 import { Decision, type Reports } from './feedback/reports';
 import { AnyObject, readBody, Text } from './http/body';
@@ -67,7 +67,7 @@ export function createTestControls(): TestControls {
   let requests: object[] = [];
   let emails: { to: string; code: string }[] = [];
   let reports: TelemetryReport[] = [];
-  let appInfo = plainInfo;
+  let appInfo = defaultAppInfo;
   let offsetMs = 0;
 
   function takePlanned(method: string, path: string, body: string): PlannedResponse | undefined {
@@ -112,7 +112,7 @@ export function createTestControls(): TestControls {
 
     routes({ feedback, accounts, sessions, sockets }) {
       const routes = new Hono();
-      const accountOf = (email: string) => {
+      const accountIdOf = (email: string) => {
         const account = accounts.byEmail(email);
         if (!account) throw invalid('email', `No account has the address ${email}`);
         return account.id;
@@ -128,12 +128,12 @@ export function createTestControls(): TestControls {
 
       routes.post('/sockets/emit', async (context) => {
         const { email, event, payload } = await readBody(context, SocketEvent);
-        sockets.send(accountOf(email), event, payload);
+        sockets.send(accountIdOf(email), event, payload);
         return respond(context);
       });
 
       routes.post('/sessions/end', async (context) => {
-        sessions.endAll(accountOf((await readBody(context, OfAccount)).email));
+        sessions.endAll(accountIdOf((await readBody(context, OfAccount)).email));
         return respond(context);
       });
 
@@ -171,7 +171,7 @@ export function createTestControls(): TestControls {
         requests = [];
         emails = [];
         reports = [];
-        appInfo = plainInfo;
+        appInfo = defaultAppInfo;
         offsetMs = 0;
         return respond(context);
       });

@@ -40,20 +40,21 @@ export interface ExternalResponse {
   body: Readable;
 }
 
-export type ExternalCause = 'dns' | 'refused' | 'reset' | 'tls' | 'timeout' | 'address' | 'redirects' | 'unknown';
+export type ExternalFailureCause =
+  'dns' | 'refused' | 'reset' | 'tls' | 'timeout' | 'address' | 'redirects' | 'unknown';
 
 /** Thrown if there is no response. `message` is the system's, without the URL. */
 export class ExternalFailure extends Error {
   override name = 'ExternalFailure';
   constructor(
-    readonly reason: ExternalCause,
+    readonly reason: ExternalFailureCause,
     message: string,
   ) {
     super(message);
   }
 }
 
-const CAUSES: [RegExp, ExternalCause][] = [
+const CAUSES: [RegExp, ExternalFailureCause][] = [
   [/ENOTFOUND|EAI_/, 'dns'],
   [/ECONNREFUSED|EHOSTUNREACH|ENETUNREACH/, 'refused'],
   [/ECONNRESET|EPIPE|socket hang up/, 'reset'],
@@ -62,7 +63,7 @@ const CAUSES: [RegExp, ExternalCause][] = [
   [/ERR_INVALID_(URL|CHAR|HTTP_TOKEN|PROTOCOL)|ERR_UNESCAPED/, 'address'],
 ];
 
-export function externalFailure(error: unknown): ExternalFailure {
+export function toExternalFailure(error: unknown): ExternalFailure {
   if (error instanceof ExternalFailure) return error;
   // A host with several IP addresses fails with one error for each.
   const first = error instanceof AggregateError && error.errors.length > 0 ? error.errors[0] : error;
@@ -242,7 +243,7 @@ function send(
     });
   return once()
     .catch((error) => (error instanceof StaleConnection ? once() : Promise.reject(error)))
-    .catch((error) => Promise.reject(externalFailure(error)));
+    .catch((error) => Promise.reject(toExternalFailure(error)));
 }
 
 class StaleConnection extends Error {}

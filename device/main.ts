@@ -1,7 +1,7 @@
 import { openDataFolder } from '../server/dataFolder';
-import { announce, portSetting, serve } from '../server/serve';
+import { notifyReady, portSetting, serve } from '../server/serve';
 import { SETTING_NAMES } from '../src/platform/settingNames';
-import { createDevice } from './device';
+import { createCompanion } from './companion';
 
 const EXTRA_PORTS = 6;
 
@@ -13,20 +13,20 @@ for (const name of SETTING_NAMES) {
   if (given) settings[name] = name.endsWith('_BASE_URL') ? given.replace(/\/+$/, '') : given;
 }
 
-const device = createDevice({
+const companion = createCompanion({
   home: openDataFolder(),
   downloads: process.env.KINZO_DOWNLOADS,
-  dist: process.env.KINZO_LIVE ? (await import('./livePage')).serveLivePage : (process.env.KINZO_DIST ?? 'dist'),
+  dist: process.env.KINZO_LIVE ? (await import('./vitePage')).serveVitePage : (process.env.KINZO_DIST ?? 'dist'),
   settings,
 });
-const page = await serve(device.app, portSetting(4100));
+const page = await serve(companion.app, portSetting(4100));
 const servers = [page.server];
-device.addresses.push(page.address);
+companion.addresses.push(page.address);
 for (let extra = 1; extra <= EXTRA_PORTS; extra++) {
   // Uses the ports after the page's, so that an open page still reaches them after a restart.
-  const served = await serve(device.app, page.port + extra);
+  const served = await serve(companion.app, page.port + extra);
   servers.push(served.server);
-  device.addresses.push(served.address);
+  companion.addresses.push(served.address);
 }
 // The torrent engine throws on some malformed data from peers, in callbacks that can't be wrapped. This must not end
 // films, downloads and the page. The message isn't logged, since it may contain a URL.
@@ -34,7 +34,7 @@ process.on('uncaughtException', (error: NodeJS.ErrnoException) => {
   const frames = error?.stack?.split('\n').filter((line) => /^\s+at /.test(line)) ?? [];
   console.error([`The companion goes on after a fault: ${error?.code ?? error?.name}`, ...frames].join('\n'));
 });
-announce({ address: page.address }, async () => {
+notifyReady({ address: page.address }, async () => {
   for (const server of servers) server.closeAllConnections();
-  await device.stop();
+  await companion.stop();
 });

@@ -1,5 +1,5 @@
 import { type Context, Hono } from 'hono';
-import { type ExternalRequest, externalFailure, fetchExternal } from './externalHttp';
+import { type ExternalRequest, fetchExternal, toExternalFailure } from './externalHttp';
 import { sendStream } from './sendStream';
 
 /** The largest uploads are settings backups and pictures. */
@@ -11,7 +11,7 @@ const MAX_UPLOAD_BYTES = 64 * 1024 * 1024;
  * The header `x-relay` contains the status, URL and headers of the response, whose body is streamed. Without that
  * header, the body says why there was no response. The status is 200 even then, since browsers log others as errors.
  */
-export function relay(): Hono {
+export function relayRoutes(): Hono {
   const app = new Hono();
   app.post('/', async (context) => {
     const received = await readUpload(context);
@@ -33,7 +33,7 @@ export function relay(): Hono {
       const sent = { 'x-relay': encodeURIComponent(JSON.stringify(info)), 'cache-control': 'no-store' };
       return sendStream(context, response.body, sent);
     } catch (error) {
-      const { message, reason } = externalFailure(error);
+      const { message, reason } = toExternalFailure(error);
       return context.json({ message, cause: reason });
     }
   });

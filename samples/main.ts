@@ -2,7 +2,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { openDataFolder } from '../server/dataFolder';
-import { announce, portSetting, serve } from '../server/serve';
+import { notifyReady, portSetting, serve } from '../server/serve';
 import { popular } from './addons/cinemeta';
 import { settingsFor } from './addresses';
 import { endAll } from './films/ffmpeg';
@@ -26,7 +26,7 @@ const served = await serve(createSamples({ hasTestControls: isTest, films, serve
 const settings = settingsFor(served.address);
 // If the user has set another metadata add-on, its own resources apply.
 if (process.env.CINEMETA_BASE_URL) delete settings.CINEMETA_RESOURCES;
-announce({ address: served.address, settings, discoveryPort: servers.discoveryPort }, async () => {
+notifyReady({ address: served.address, settings, discoveryPort: servers.discoveryPort }, async () => {
   endAll();
   servers.stop();
   served.server.closeAllConnections();

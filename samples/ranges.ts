@@ -3,12 +3,12 @@ import { stat } from 'node:fs/promises';
 import { finished, Readable } from 'node:stream';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
-import { serveRange } from '../server/byteRange';
+import { rangeResponse } from '../server/byteRange';
 
 /** Sends a file, or the requested range of it. */
 export async function sendFile(context: Context, path: string, type: string): Promise<Response> {
   const { size } = await stat(path);
-  const { status, headers, part } = serveRange(path, size, context.req.header('range'));
+  const { status, headers, part } = rangeResponse(path, size, context.req.header('range'));
   const head = { status, headers: { ...headers, 'content-type': type } };
   if (!part || context.req.method === 'HEAD') return new Response(null, head);
   const file = createReadStream(path, part);

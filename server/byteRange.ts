@@ -18,7 +18,7 @@ interface RangeResponse {
 }
 
 /** The status, headers and byte range with which to respond to a request for a file. */
-export function serveRange(name: string, size: number, range: string | undefined): RangeResponse {
+export function rangeResponse(name: string, size: number, range: string | undefined): RangeResponse {
   const headers: Record<string, string> = {
     'accept-ranges': 'bytes',
     'content-type': TYPES[extname(name).toLowerCase()] ?? 'application/octet-stream',

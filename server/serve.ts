@@ -47,7 +47,7 @@ export function portSetting(usual: number): number {
  * Sends the start script this process's address and the app settings that it provides. Ends the process cleanly on a
  * signal, or when the start script is gone.
  */
-export function announce(
+export function notifyReady(
   ready: { address: string; settings?: Record<string, string>; discoveryPort?: number; isShared?: boolean },
   stop: () => Promise<void>,
 ): void {

@@ -3,10 +3,10 @@ import * as v from 'valibot';
 import { MAX_PROFILE_NAME_LENGTH } from '../../src/account/profileLimits';
 import type { Clock } from '../clock';
 import { readBody, Text } from '../http/body';
-import { type CallerAddress, THIS_COMPUTER } from '../http/callerAddress';
+import { type GetCallerAddress, LOOPBACK_ADDRESS } from '../http/callerAddress';
 import { httpError } from '../http/httpError';
 import { respond } from '../http/respond';
-import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { RequireAccount, SignedInEnv } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import type { Profiles } from '../profiles/profiles';
 import { type Account, type Accounts, publicAccount } from './accounts';
@@ -21,7 +21,7 @@ interface AccountServices {
   emailCodes: EmailCodes;
   profiles: Profiles;
   storageQuota: StorageQuota;
-  addressOf: CallerAddress;
+  addressOf: GetCallerAddress;
   requireSession: RequireAccount;
   forgetAccount: (accountId: string) => void;
 }
@@ -42,7 +42,7 @@ export function authRoutes(services: AccountServices) {
   const { clock, accounts, sessions, emailCodes, profiles, storageQuota } = services;
   const { addressOf, requireSession, forgetAccount } = services;
   const registrations = createThrottle(clock, REGISTRATIONS);
-  const routes = new Hono<SignedIn>();
+  const routes = new Hono<SignedInEnv>();
   const signedIn = async (account: Account) => ({
     user: publicAccount(account),
     tokens: await sessions.start(account.id),
@@ -55,7 +55,7 @@ export function authRoutes(services: AccountServices) {
 
   routes.post('/register', async (context) => {
     const from = addressOf(context);
-    if (from !== THIS_COMPUTER) registrations.take(from);
+    if (from !== LOOPBACK_ADDRESS) registrations.take(from);
     storageQuota.makeSpace(remove);
     const { uiLanguage, ...body } = await readBody(context, Registration);
     const account = await accounts.register({ ...body, language: uiLanguage });

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Clock } from '../clock';
-import { THIS_COMPUTER } from '../http/callerAddress';
+import { LOOPBACK_ADDRESS } from '../http/callerAddress';
 import { httpError, invalid } from '../http/httpError';
 import { createSlowdown, createThrottle } from '../http/throttle';
 import type { Store } from '../store/store';
@@ -110,7 +110,7 @@ export function createAccounts(store: Store, clock: Clock) {
     async signIn(email: string, password: string, from: string, signal: AbortSignal): Promise<Account> {
       const isPossible = email.trim().length <= MAX_EMAIL_LENGTH && password.length <= MAX_PASSWORD_LENGTH;
       if (!isPossible) throw httpError(401, 'invalidEmailOrPassword');
-      if (from !== THIS_COMPUTER) signIns.take(from);
+      if (from !== LOOPBACK_ADDRESS) signIns.take(from);
       const account = byEmail(email);
       const isRightPassword = await guesses.guess(guessKey(email, from), async () => {
         await slowDown(guessKey(email, 'anywhere'));

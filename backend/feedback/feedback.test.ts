@@ -67,28 +67,32 @@ test('the board lists ideas without their sender, and counts one vote for each a
   expect((await account.request('DELETE', path)).data).toEqual({ votes: 0, downvotes: 0, myVote: 0 });
 });
 
-test('pictures are stored as files, and those of strangers never exceed their limit', async () => {
-  const home = mkdtempSync(join(tmpdir(), 'kinzo-pictures-'));
-  const [path, journal, pictures] = [join(home, 'data.db'), join(home, 'data.jsonl'), join(home, 'pictures')];
+test('screenshots are stored as files, and those of strangers never exceed their limit', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'kinzo-screenshots-'));
+  const [path, journal, screenshotsFolder] = [
+    join(home, 'data.db'),
+    join(home, 'data.jsonl'),
+    join(home, 'screenshots'),
+  ];
   const screenshot = { mime: 'image/png', data: Buffer.alloc(2 * 1024 * 1024, 'old').toString('base64') };
   const old = { id: 'old', sent: { ...REPORT, screenshot }, accountId: null, receiptPrint: 'x', status: 'new' };
   appendFileSync(journal, `${JSON.stringify([['feedbackReports', 'everyone', 'old', old]])}\n`);
 
   const { backend, client: own } = await startTestBackend({
     database: await openDatabase(path, journal),
-    pictures,
+    screenshotsFolder,
     publicUrl: 'https://kinzo.example',
   });
   onTestFinished(() => rmSync(home, { recursive: true }));
-  expect(readdirSync(pictures)).toEqual(['old.png']);
-  expect(readFileSync(join(pictures, 'old.png'), 'utf8')).toMatch(/^oldold/);
+  expect(readdirSync(screenshotsFolder)).toEqual(['old.png']);
+  expect(readFileSync(join(screenshotsFolder, 'old.png'), 'utf8')).toMatch(/^oldold/);
   const account = await own.createAccount();
   const { id } = (await account.request('POST', '/feedback', { ...REPORT, screenshot })).data;
   for (let sent = 0; sent < 17; sent++) {
     const stranger = { 'X-Device-Id': String(sent), 'X-Forwarded-For': `2001:db8:0:${sent}::1` };
     expect((await own.call('POST', '/feedback', { ...REPORT, screenshot }, stranger)).status).toBe(200);
   }
-  const kept = readdirSync(pictures);
+  const kept = readdirSync(screenshotsFolder);
   expect(kept).toHaveLength(16);
   expect(kept).toContain(`${id}.png`);
   expect(kept).not.toContain('old.png');

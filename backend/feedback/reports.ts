@@ -4,14 +4,14 @@ import { hashToken, randomToken } from '../accounts/secrets';
 import type { Clock } from '../clock';
 import { httpError } from '../http/httpError';
 import type { Store } from '../store/store';
-import type { Pictures } from './pictures';
+import type { Screenshots } from './screenshots';
 
 const textOf = (least: number, most: number) => v.pipe(v.string(), v.trim(), v.minLength(least), v.maxLength(most));
 const Fact = v.optional(textOf(0, 254));
 /** 2 MiB as Base64. */
 const MAX_SCREENSHOT_LENGTH = 2_796_204;
 /** Maximum size of a report with its screenshot. */
-export const REPORT_BYTES = MAX_SCREENSHOT_LENGTH + 256 * 1024;
+export const MAX_REPORT_BYTES = MAX_SCREENSHOT_LENGTH + 256 * 1024;
 /** Limit for each confirmed account's reports, and for all others together. Beyond it, the oldest are deleted. */
 const MAX_BYTES = 32 * 1024 * 1024;
 
@@ -90,7 +90,7 @@ const summaryOf = ({ id, sent: { kind, title }, status, fixedIn, ownerNote, crea
 
 export type Reports = ReturnType<typeof createReports>;
 
-export function createReports(store: Store, clock: Clock, pictures: Pictures) {
+export function createReports(store: Store, clock: Clock, screenshots: Screenshots) {
   const reports = store.table<Report>('feedbackReports');
   /** Votes by report ID and account ID. */
   const votes = store.table<1 | -1>('boardVotes');
@@ -102,14 +102,14 @@ export function createReports(store: Store, clock: Clock, pictures: Pictures) {
     if (!screenshot) return { sent };
     const bytes = Buffer.from(screenshot.data, 'base64');
     const picture = { name: `${id}.${screenshot.mime.slice('image/'.length)}`, size: bytes.length };
-    pictures.add(picture.name, bytes);
+    screenshots.add(picture.name, bytes);
     return { sent, picture };
   }
 
   function remove({ id, picture }: Report): void {
     reports.delete(EVERYONE, id);
     store.forget(id);
-    if (picture) pictures.remove(picture.name);
+    if (picture) screenshots.remove(picture.name);
   }
 
   function makeRoomFor(added: Report): void {

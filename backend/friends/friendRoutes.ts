@@ -5,7 +5,7 @@ import { type Clock, isoTime } from '../clock';
 import { readBody, Text } from '../http/body';
 import { httpError } from '../http/httpError';
 import { respond } from '../http/respond';
-import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { RequireAccount, SignedInEnv } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import type { Friends } from './friends';
 
@@ -34,7 +34,7 @@ export function friendRoutes({ clock, accounts, friends, isFindableByName, requi
     return friends.codes.ownerOf(code);
   }
 
-  const routes = new Hono<SignedIn>();
+  const routes = new Hono<SignedInEnv>();
   const read = (path: string, of: (accountId: string) => unknown) =>
     routes.get(path, requireAccount, (context) => respond(context, of(context.var.caller.accountId)));
 

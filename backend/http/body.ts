@@ -2,7 +2,7 @@ import type { Context } from 'hono';
 import { parseBody } from 'hono/utils/body';
 import * as v from 'valibot';
 import { HttpError, httpError, invalid, isErrorKey } from './httpError';
-import type { SignedIn } from './signedIn';
+import type { SignedInEnv } from './signedIn';
 
 /** Maximum nesting of a JSON body: far more than the app sends, and less than the store can write. */
 const MAX_DEPTH = 64;
@@ -35,7 +35,7 @@ const DEFAULT_MAX_BYTES = 64 * 1024;
 export const isSmallBody = ({ req }: Context): boolean =>
   !req.header('transfer-encoding') && Number(req.header('content-length') ?? 0) <= DEFAULT_MAX_BYTES;
 
-async function readBytes(context: Context<Partial<SignedIn>>, maxBytes: number): Promise<Buffer> {
+async function readBytes(context: Context<Partial<SignedInEnv>>, maxBytes: number): Promise<Buffer> {
   const { req } = context;
   const parts: Uint8Array[] = [];
   let size = 0;

@@ -2,15 +2,15 @@ import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
 
 /** The address of callers on this computer, who are exempt from some limits. */
-export const THIS_COMPUTER = '127.0.0.1';
+export const LOOPBACK_ADDRESS = '127.0.0.1';
 
-export type CallerAddress = (context: Context) => string;
+export type GetCallerAddress = (context: Context) => string;
 
 /**
  * Returns the network address that identifies callers without an account. Behind a proxy, it is the last one in
  * `X-Forwarded-For`, which the proxy itself has added.
  */
-export function createCallerAddress(publicUrl: string | undefined): CallerAddress {
+export function createGetCallerAddress(publicUrl: string | undefined): GetCallerAddress {
   return (context) => {
     const forwarded = publicUrl && context.req.header('x-forwarded-for')?.split(',').at(-1)?.trim();
     const address = forwarded || (context.env as HttpBindings).incoming.socket.remoteAddress || '';
@@ -19,7 +19,7 @@ export function createCallerAddress(publicUrl: string | undefined): CallerAddres
 }
 
 /** The origin under which the caller reaches this backend. Through a proxy, that is the public address. */
-export const createOwnOrigin =
+export const createGetOwnOrigin =
   (publicUrl: string | undefined) =>
   ({ req }: Context): string =>
     new URL((req.header('x-forwarded-for') && publicUrl) || req.url).origin;

@@ -9,7 +9,7 @@ export interface Caller extends SessionRef {
   profileId: string | null;
 }
 
-export interface SignedIn {
+export interface SignedInEnv {
   Variables: {
     caller: Caller;
     /** Throws if the caller's session has ended, for example because the account was deleted. */
@@ -17,7 +17,7 @@ export interface SignedIn {
   };
 }
 
-export type RequireAccount = MiddlewareHandler<SignedIn>;
+export type RequireAccount = MiddlewareHandler<SignedInEnv>;
 
 export function createRequireAccount(sessions: Sessions): RequireAccount {
   return async (context, next) => {
@@ -40,4 +40,5 @@ export const allowGuests =
     context.req.header('authorization') ? requireAccount(context, next) : next();
 
 /** Null for a guest. */
-export const accountOf = (context: Context<SignedIn>) => (context.var.caller as Caller | undefined)?.accountId ?? null;
+export const accountIdOf = (context: Context<SignedInEnv>) =>
+  (context.var.caller as Caller | undefined)?.accountId ?? null;

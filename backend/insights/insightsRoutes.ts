@@ -3,8 +3,8 @@ import * as v from 'valibot';
 import type { Clock } from '../clock';
 import { Count, checked, readBody } from '../http/body';
 import { respond } from '../http/respond';
-import type { RequireAccount, SignedIn } from '../http/signedIn';
-import type { Titles } from '../metadata/titles';
+import type { RequireAccount, SignedInEnv } from '../http/signedIn';
+import type { GetTitles } from '../metadata/titles';
 import type { ProfileOfRequest } from '../profiles/profileOfRequest';
 import type { History } from '../sync/history';
 import { insightsReport } from './report';
@@ -44,13 +44,13 @@ interface InsightsServices {
   clock: Clock;
   viewings: Viewings;
   history: History;
-  getTitles: Titles;
+  getTitles: GetTitles;
   profileOf: ProfileOfRequest;
   requireAccount: RequireAccount;
 }
 
 export function insightsRoutes({ clock, viewings, history, getTitles, profileOf, requireAccount }: InsightsServices) {
-  const routes = new Hono<SignedIn>();
+  const routes = new Hono<SignedInEnv>();
   routes.use(requireAccount);
 
   routes.get('/', async (context) => {

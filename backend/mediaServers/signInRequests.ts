@@ -5,7 +5,7 @@ import { type Clock, isoTime } from '../clock';
 import { readBody } from '../http/body';
 import { httpError } from '../http/httpError';
 import { respond } from '../http/respond';
-import type { Caller, RequireAccount, SignedIn } from '../http/signedIn';
+import type { Caller, RequireAccount, SignedInEnv } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import type { LiveSockets } from '../sync/liveSockets';
 
@@ -60,7 +60,7 @@ export function signInRequestRoutes(clock: Clock, sockets: LiveSockets, requireA
     sockets.send(request.asker.accountId, 'media_server_signin_update', { requestId: request.requestId, status });
   }
 
-  const routes = new Hono<SignedIn>();
+  const routes = new Hono<SignedInEnv>();
   routes.use(requireAccount);
 
   routes.post('/', async (context) => {

@@ -5,7 +5,7 @@ import { readBody, Text } from '../http/body';
 import { httpError } from '../http/httpError';
 import { parseCount } from '../http/query';
 import { respond } from '../http/respond';
-import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { RequireAccount, SignedInEnv } from '../http/signedIn';
 import {
   art,
   castOf,
@@ -17,7 +17,7 @@ import {
   preview,
   seasonInfo,
 } from './titleInfo';
-import type { KnownTitle, KnownTitles, Titles } from './titles';
+import type { GetTitles, KnownTitle, KnownTitles } from './titles';
 
 const IMDB_ID = /^tt\d+$/;
 
@@ -36,8 +36,8 @@ function findById({ titles }: KnownTitles, id: string): KnownTitle | undefined {
 }
 
 /** Look-ups of films, series and people. All but one are open to guests. */
-export function metadataRoutes(getTitles: Titles, clock: Clock, requireAccount: RequireAccount) {
-  const routes = new Hono<SignedIn>();
+export function metadataRoutes(getTitles: GetTitles, clock: Clock, requireAccount: RequireAccount) {
+  const routes = new Hono<SignedInEnv>();
 
   routes.post('/enrich', async (context) => {
     const metadata = await getTitles();

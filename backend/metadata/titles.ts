@@ -8,7 +8,7 @@ const CACHE_MS = 60_000;
 const nothing: KnownTitles = { tmdbImageBase: '', titles: [], people: [], studios: [] };
 
 /** Returns a function that fetches the metadata of the samples, and caches it for a minute. */
-export function createTitles(samplesUrl: string | undefined) {
+export function createGetTitles(samplesUrl: string | undefined) {
   let latest: Promise<KnownTitles> | undefined;
   let fetchedAt = 0;
 
@@ -33,4 +33,4 @@ export function createTitles(samplesUrl: string | undefined) {
   };
 }
 
-export type Titles = ReturnType<typeof createTitles>;
+export type GetTitles = ReturnType<typeof createGetTitles>;

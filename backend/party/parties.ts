@@ -5,8 +5,8 @@ import { randomCode } from '../friends/friendCodes';
 import { type ErrorKey, errorFields, HttpError, httpError } from '../http/httpError';
 import type { Caller } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
-import { MESSAGES, type Message, type NewRoom } from './partyMessages';
-import type { Connection, People, TimerClock } from './partyTypes';
+import { MESSAGE_SCHEMAS, type Message, type NewRoom } from './partyMessages';
+import type { Connection, TimerClock, UserDirectory } from './partyTypes';
 import { createPresence } from './presence';
 import { createRoom, MAX_MEMBERS, type Room, roomClosedPayload } from './room';
 
@@ -14,14 +14,14 @@ const CODE_LENGTH = 6;
 const KEPT_CODES = 1000;
 const isSeatElsewhere = true;
 
-type EventName = keyof typeof MESSAGES;
+type EventName = keyof typeof MESSAGE_SCHEMAS;
 type Seat = { room: Room; member: NonNullable<ReturnType<Room['member']>> };
 type Reply = (response: unknown) => void;
 type Handlers = { [Event in EventName]: (from: Connection, message: Message<Event>, reply: Reply) => void };
 
 /** All watch party rooms, and the handlers of the party socket's events. Rooms are in memory only. */
-export function createParties(clock: TimerClock, people: People) {
-  const presence = createPresence(people);
+export function createParties(clock: TimerClock, users: UserDirectory) {
+  const presence = createPresence(users);
   const rooms = new Map<string, Room>();
   /** Codes of the rooms where users have a seat or a pending join request. Entries may be outdated. */
   const [seatedAt, knockingAt] = [new Map<string, string>(), new Map<string, string>()];
@@ -72,7 +72,7 @@ export function createParties(clock: TimerClock, people: People) {
 
   function hostedPartyOf(userId: string): HostedParty | null {
     const { room, profileId } = hosted.get(userId) ?? {};
-    if (!room || !people.showsActivity(userId, profileId)) return null;
+    if (!room || !users.showsActivity(userId, profileId)) return null;
     const { title, poster = null, type: mediaType } = room.film.media();
     return { code: room.code, title, poster, mediaType, approvalRequired: room.settings.approveJoins };
   }
@@ -131,7 +131,7 @@ export function createParties(clock: TimerClock, people: People) {
     const refuse = (key: ErrorKey) => ({ success: false, ...errorFields(key) });
     const { room, member } = seatOf(userId) ?? {};
     if (!member || room?.code !== roomCode) return refuse('roomNotFoundOrExpired');
-    if (!people.friendsOf(userId).includes(targetUserId)) return refuse('youCanOnlyInviteYourFriends');
+    if (!users.friendsOf(userId).includes(targetUserId)) return refuse('youCanOnlyInviteYourFriends');
     if (room.member(targetUserId)) return refuse('thisFriendIsAlreadyInThe');
     const { error, messageKey } = room.objectionTo(targetUserId) ?? {};
     if (typeof error === 'string') return { success: false, error, messageKey };
@@ -220,8 +220,8 @@ export function createParties(clock: TimerClock, people: People) {
     const reply = typeof last === 'function' ? (last as Reply) : () => {};
     try {
       limits.events.take(from.userId);
-      if (typeof event !== 'string' || !Object.hasOwn(MESSAGES, event)) return;
-      const message = v.safeParse(MESSAGES[event as EventName], values[0], { abortEarly: true });
+      if (typeof event !== 'string' || !Object.hasOwn(MESSAGE_SCHEMAS, event)) return;
+      const message = v.safeParse(MESSAGE_SCHEMAS[event as EventName], values[0], { abortEarly: true });
       if (message.success) handlers[event as EventName](from, message.output as never, reply);
       else reply({ error: { code: 'INVALID' } });
     } catch (error) {
@@ -255,7 +255,7 @@ export function createParties(clock: TimerClock, people: People) {
       leaveSeat(userId);
       let code = randomCode(CODE_LENGTH);
       while (rooms.has(code) || ended.has(code)) code = randomCode(CODE_LENGTH);
-      const room: Room = createRoom(code, userId, wanted, { clock, people, onClosed: () => forget(room) });
+      const room: Room = createRoom(code, userId, wanted, { clock, users, onClosed: () => forget(room) });
       rooms.set(code, room);
       hosted.set(userId, { room, profileId });
       announce(userId);
@@ -270,7 +270,7 @@ export function createParties(clock: TimerClock, people: People) {
       const { title, type, season, episode } = room.film.media();
       const seats = { used: room.size(), max: MAX_MEMBERS };
       const status = seats.used < seats.max || room.member(accountId ?? '') ? 'open' : 'full';
-      return { status, title, type, season, episode, hostName: people.describe(room.hostId).username, seats };
+      return { status, title, type, season, episode, hostName: users.describe(room.hostId).username, seats };
     },
 
     /**

@@ -50,7 +50,7 @@ export const NewRoom = v.object({
 export type NewRoom = v.InferOutput<typeof NewRoom>;
 
 /** Schemas of the events that devices may send. Other events and fields are ignored. */
-export const MESSAGES = {
+export const MESSAGE_SCHEMAS = {
   keepalive: Nothing,
   'time:sync': Nothing,
   'room:join': v.object({ code: Code, takesSeat: TakesSeat }),
@@ -99,4 +99,4 @@ export const MESSAGES = {
   'activity:clear': Nothing,
 };
 
-export type Message<Event extends keyof typeof MESSAGES> = v.InferOutput<(typeof MESSAGES)[Event]>;
+export type Message<Event extends keyof typeof MESSAGE_SCHEMAS> = v.InferOutput<(typeof MESSAGE_SCHEMAS)[Event]>;

@@ -20,7 +20,7 @@ export interface TimerClock extends Clock {
 }
 
 /** Account and friend data for watch parties. */
-export interface People {
+export interface UserDirectory {
   describe(userId: string): { username: string; avatar: PartyAvatar };
   friendsOf(userId: string): string[];
   /** Whether either of the two has blocked the other. */

@@ -1,8 +1,8 @@
 import type { FriendActivity } from '../../src/party/partyProtocol';
-import type { Connection, Emit, People } from './partyTypes';
+import type { Connection, Emit, UserDirectory } from './partyTypes';
 
 /** Which users are online, and what their devices play. Only friends receive this. */
-export function createPresence(people: People) {
+export function createPresence(users: UserDirectory) {
   const online = new Map<string, Map<Connection, FriendActivity | null>>();
   /**
    * The activities last sent to a user's friends. Unchanged ones aren't sent again. Otherwise, a user who hides their
@@ -16,12 +16,12 @@ export function createPresence(people: People) {
     (event, ...payload) => {
       for (const id of userIds) for (const { emit } of online.get(id)?.keys() ?? []) emit(event, ...payload);
     };
-  const friendsOf = (userId: string) => to(...people.friendsOf(userId));
+  const friendsOf = (userId: string) => to(...users.friendsOf(userId));
 
   const activitiesOf = (userId: string): FriendActivity[] =>
     [...(online.get(userId)?.values() ?? [])].flatMap((activity) =>
-      activity && people.showsActivity(userId, activity.profileId)
-        ? { ...activity, ...people.progressOf(userId, activity) }
+      activity && users.showsActivity(userId, activity.profileId)
+        ? { ...activity, ...users.progressOf(userId, activity) }
         : [],
     );
 
@@ -44,7 +44,7 @@ export function createPresence(people: People) {
       const { userId, emit } = connection;
       if (!isOnline(userId)) friendsOf(userId)('friend:online', { userId });
       online.set(userId, (online.get(userId) ?? new Map()).set(connection, null));
-      emit('friend:presence', { online: people.friendsOf(userId).filter(isOnline) });
+      emit('friend:presence', { online: users.friendsOf(userId).filter(isOnline) });
     },
 
     setActivity(connection: Connection, activity: FriendActivity | null): void {

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { PartyMember, RoomJoinResponse, RoomRefusal, WatchPartyRoom } from '../../src/party/partyProtocol';
 import { type ErrorKey, errorFields } from '../http/httpError';
 import type { Message, NewRoom } from './partyMessages';
-import type { Connection, Emit, People, TimerClock } from './partyTypes';
+import type { Connection, Emit, TimerClock, UserDirectory } from './partyTypes';
 import { createRoomAdmission } from './roomAdmission';
 import { createRoomChat } from './roomChat';
 import { createRoomFilm } from './roomFilm';
@@ -26,7 +26,7 @@ interface Member extends PartyMember {
 
 interface RoomServices {
   clock: TimerClock;
-  people: People;
+  users: UserDirectory;
   onClosed(): void;
 }
 
@@ -39,7 +39,7 @@ export function roomClosedPayload(code: string, key: ErrorKey, goesOn: boolean) 
 }
 
 /** One watch party. Keeps the seats of disconnected members for a while, and closes when its host leaves. */
-export function createRoom(code: string, hostId: string, wanted: NewRoom, { clock, people, onClosed }: RoomServices) {
+export function createRoom(code: string, hostId: string, wanted: NewRoom, { clock, users, onClosed }: RoomServices) {
   const { settings } = wanted;
   const matchKey = randomBytes(16).toString('hex');
   const members = new Map<string, Member>();
@@ -57,8 +57,8 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   const presentIds = () => [...members.values()].filter(isThere).map(({ userId }) => userId);
   const playback = createRoomPlayback(clock, { hostId, presentIds, to });
   const film = createRoomFilm(wanted, { clock, playback, emitToGuests });
-  const chat = createRoomChat({ clock, people, to });
-  const admission = createRoomAdmission(code, hostId, { clock, people, emitToHost });
+  const chat = createRoomChat({ clock, users, to });
+  const admission = createRoomAdmission(code, hostId, { clock, users, emitToHost });
   let stopWaitingForHost = () => {};
   waitForHost('theHostNeverArrived', GRACE_MS);
   const publicMember = (member: Member) => {
@@ -93,9 +93,8 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   /** Why a user may not join. The reason doesn't reveal a block. */
   function objectionTo(userId: string): RoomRefusal | undefined {
     if (userId === hostId || members.has(userId)) return undefined;
-    if (settings.friendsOnly && !people.friendsOf(hostId).includes(userId))
-      return errorFields('thisPartyIsFriendsOnly');
-    if ([hostId, ...members.keys()].some((id) => people.isBlocked(id, userId))) {
+    if (settings.friendsOnly && !users.friendsOf(hostId).includes(userId)) return errorFields('thisPartyIsFriendsOnly');
+    if ([hostId, ...members.keys()].some((id) => users.isBlocked(id, userId))) {
       return { error: { code: 'NOT_ALLOWED' } };
     }
     return members.size + Number(!members.has(hostId)) >= MAX_MEMBERS ? errorFields('roomIsFull') : undefined;
@@ -128,7 +127,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     }
     const member: Member = {
       userId,
-      ...people.describe(userId),
+      ...users.describe(userId),
       isHost: userId === hostId,
       connection,
       sessionId,

@@ -2,19 +2,19 @@ import type { RoomJoinResponse, RoomRefusal } from '../../src/party/partyProtoco
 import { errorFields } from '../http/httpError';
 import { createThrottle } from '../http/throttle';
 import type { Message } from './partyMessages';
-import type { Connection, Emit, People, TimerClock } from './partyTypes';
+import type { Connection, Emit, TimerClock, UserDirectory } from './partyTypes';
 
 const MAX_KNOCKS = 20;
 const APPROVAL_TIMEOUT_MS = 60_000;
 
 interface AdmissionServices {
   clock: TimerClock;
-  people: People;
+  users: UserDirectory;
   emitToHost: Emit;
 }
 
 /** Who may join a room: users admitted by the host, pending join requests ("knocks"), and removed users. */
-export function createRoomAdmission(code: string, hostId: string, { clock, people, emitToHost }: AdmissionServices) {
+export function createRoomAdmission(code: string, hostId: string, { clock, users, emitToHost }: AdmissionServices) {
   const knocks = new Map<string, { connection: Connection; cancel(): void }>();
   /** After three denials, a user can't ask again for a while. Requests that the host didn't decide are not counted. */
   const denials = createThrottle(clock, { limit: 3, windowMs: 3 * APPROVAL_TIMEOUT_MS });
@@ -39,7 +39,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
     if (endKnock(userId)) emitToHost('room:participant_left', { userId, username: '' });
   }
 
-  const emitKnock = (userId: string) => emitToHost('room:join_request', { userId, ...people.describe(userId) });
+  const emitKnock = (userId: string) => emitToHost('room:join_request', { userId, ...users.describe(userId) });
 
   return {
     isAdmitted: (userId: string) => admitted.has(userId),

@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { readBody } from '../http/body';
 import { httpError } from '../http/httpError';
 import { respond } from '../http/respond';
-import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { RequireAccount, SignedInEnv } from '../http/signedIn';
 import type { ProfileOfRequest } from '../profiles/profileOfRequest';
 import type { Profiles } from '../profiles/profiles';
 import type { Privacy } from './privacy';
@@ -16,9 +16,9 @@ interface PrivacyServices {
 }
 
 export function privacyRoutes({ privacy, profiles, profileOf, requireAccount }: PrivacyServices) {
-  const routes = new Hono<SignedIn>();
+  const routes = new Hono<SignedInEnv>();
 
-  function accountOfMainProfile(context: Context<SignedIn>): string {
+  function accountOfMainProfile(context: Context<SignedInEnv>): string {
     const { accountId, profileId } = context.var.caller;
     if (!profiles.isMain(accountId, profileId)) throw httpError(403, 'onlyTheMainProfileCanManage2');
     return accountId;

@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { THEME_CATALOG_VERSION, THEME_IDS } from '../../src/ui/theme/themeIds';
 import { readBody, Text } from '../http/body';
 import { respond } from '../http/respond';
-import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { RequireAccount, SignedInEnv } from '../http/signedIn';
 import { NewPin, type ParentalPin, PinProof } from './parentalPin';
 import { type Profile, ProfileFields, type Profiles, publicProfile } from './profiles';
 
@@ -18,7 +18,7 @@ export function profileRoutes(
   requireSession: RequireAccount,
   requireSpace: RequireAccount,
 ) {
-  const routes = new Hono<SignedIn>();
+  const routes = new Hono<SignedInEnv>();
   routes.use(requireSession);
 
   routes.get('/', (context) => {

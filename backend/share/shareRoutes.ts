@@ -1,9 +1,9 @@
 import { Hono } from 'hono';
 import type { Clock } from '../clock';
 import type { Friends } from '../friends/friends';
-import type { CallerAddress } from '../http/callerAddress';
+import type { GetCallerAddress } from '../http/callerAddress';
 import { respond } from '../http/respond';
-import { accountOf, allowGuests, type RequireAccount, type SignedIn } from '../http/signedIn';
+import { accountIdOf, allowGuests, type RequireAccount, type SignedInEnv } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 
 /** Previews of party and friend links, which the app shows before it uses them. Open to anyone who has the code. */
@@ -11,17 +11,17 @@ export function shareRoutes(
   clock: Clock,
   previewParty: (code: string, accountId: string | null) => object | undefined,
   friends: Friends,
-  addressOf: CallerAddress,
+  addressOf: GetCallerAddress,
   requireSession: RequireAccount,
 ) {
   const lookups = createThrottle(clock, { limit: 120, windowMs: 60_000 });
-  const routes = new Hono<SignedIn>();
+  const routes = new Hono<SignedInEnv>();
   routes.use((context, next) => {
     lookups.take(addressOf(context));
     return next();
   });
   routes.get('/party/:code', allowGuests(requireSession), (context) =>
-    respond(context, previewParty(context.req.param('code'), accountOf(context)) ?? { status: 'unknown' }),
+    respond(context, previewParty(context.req.param('code'), accountIdOf(context)) ?? { status: 'unknown' }),
   );
   routes.get('/friend/:code', (context) => {
     const owner = friends.codes.ownerOf(context.req.param('code').toUpperCase());

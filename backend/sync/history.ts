@@ -3,6 +3,7 @@ import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
 import type { Dismissals } from './dismissals';
 import { createHistoryDeletions } from './historyDeletions';
+import { createHistoryImport } from './historyImport';
 import { createHistoryMarks } from './historyMarks';
 import { createHistoryRecords } from './historyRecords';
 import {
@@ -15,7 +16,6 @@ import {
   withoutMark,
   withResumeProgress,
 } from './historyRow';
-import { createImportedHistory } from './importedHistory';
 import { keyOfSave, mergeSave } from './mergeSave';
 import type { HistorySave } from './syncBodies';
 
@@ -41,7 +41,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     list: records.list,
     get: (profileId: string, key: string) => records.get(profileId, key) ?? null,
     mark: marks.mark,
-    ...createImportedHistory(records, deletions, clock),
+    ...createHistoryImport(records, deletions, clock),
 
     save(writer: Writer, profileId: string, body: HistorySave): SaveOutcome {
       const kept = records.get(profileId, keyOfSave(body));

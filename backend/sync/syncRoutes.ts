@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { readBody } from '../http/body';
 import { parseCount } from '../http/query';
 import { respond, respondFlat } from '../http/respond';
-import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { RequireAccount, SignedInEnv } from '../http/signedIn';
 import type { ProfileOfRequest } from '../profiles/profileOfRequest';
 import { AddonList, LibraryPush, SettingsPush } from './syncBodies';
 import { createSyncReads, type SyncReadServices } from './syncReads';
@@ -21,7 +21,7 @@ interface SyncServices extends SyncReadServices {
 export function syncRoutes(services: SyncServices) {
   const { settings, addons, library, profileOf, requireAccount } = services;
   const reads = createSyncReads(services);
-  const routes = new Hono<SignedIn>();
+  const routes = new Hono<SignedInEnv>();
   routes.use(requireAccount);
 
   routes.get('/snapshot', (context) => context.json(reads.snapshot(context.var.caller, profileOf(context))));

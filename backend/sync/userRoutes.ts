@@ -5,7 +5,7 @@ import { checked, readBody } from '../http/body';
 import { httpError } from '../http/httpError';
 import { parseCount } from '../http/query';
 import { respond } from '../http/respond';
-import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { RequireAccount, SignedInEnv } from '../http/signedIn';
 import type { Viewings } from '../insights/viewings';
 import type { ProfileOfRequest } from '../profiles/profileOfRequest';
 import type { Dismissals } from './dismissals';
@@ -40,7 +40,7 @@ interface UserServices {
 /** Routes for single changes to a profile's library and history. */
 export function userRoutes(services: UserServices) {
   const { clock, accounts, profileOf, library, history, dismissals, viewings, requireAccount } = services;
-  const routes = new Hono<SignedIn>();
+  const routes = new Hono<SignedInEnv>();
   routes.use(requireAccount);
 
   routes.get('/profile', (context) => respond(context, publicAccount(accounts.get(context.var.caller.accountId))));

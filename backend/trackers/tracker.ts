@@ -3,12 +3,12 @@ import { randomToken } from '../accounts/secrets';
 import { type Clock, isoTime } from '../clock';
 import { httpError } from '../http/httpError';
 import { createThrottle } from '../http/throttle';
-import type { Titles } from '../metadata/titles';
+import type { GetTitles } from '../metadata/titles';
 import type { Store } from '../store/store';
 import type { Writer } from '../sync/changes';
 import type { History } from '../sync/history';
+import type { WatchedElsewhere } from '../sync/historyImport';
 import { type HistoryRow, isWatched } from '../sync/historyRow';
-import type { WatchedElsewhere } from '../sync/importedHistory';
 import type { Library } from '../sync/library';
 import { entryOf, type ListStatus, sampleAccount, type TrackerEntry } from './trackerAccount';
 
@@ -36,7 +36,7 @@ interface Request {
 interface TrackerServices {
   store: Store;
   clock: Clock;
-  getTitles: Titles;
+  getTitles: GetTitles;
   history: History;
   library: Library;
 }

@@ -1,5 +1,5 @@
 import type { KnownTitle } from '../metadata/titles';
-import type { WatchedElsewhere } from '../sync/importedHistory';
+import type { WatchedElsewhere } from '../sync/historyImport';
 
 /** A title's status on a tracker. Each tracker has its own names for them. */
 export type ListStatus = 'watching' | 'waiting' | 'planned' | 'paused' | 'dropped' | 'watched';

@@ -3,11 +3,11 @@ import * as v from 'valibot';
 import { isoTime } from '../clock';
 import { readBody, Text } from '../http/body';
 import { respond } from '../http/respond';
-import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { RequireAccount, SignedInEnv } from '../http/signedIn';
 import type { ProfileOfRequest } from '../profiles/profileOfRequest';
 import type { Tracker } from './tracker';
 import type { ListStatus, TrackerEntry } from './trackerAccount';
-import { siteOf } from './trackerSite';
+import { trackerSiteUrl } from './trackerSite';
 
 const simklWords: Record<ListStatus, string> = {
   watching: 'watching',
@@ -36,13 +36,13 @@ const WatchedMark = v.object({ ...Title.entries, watched: Flag });
 export function trackerRoutes(
   tracker: Tracker,
   profileOf: ProfileOfRequest,
-  ownOrigin: (context: Context) => string,
+  getOwnOrigin: (context: Context) => string,
   requireAccount: RequireAccount,
 ) {
   const isSimkl = tracker.kind.id === 'simkl';
-  const routes = new Hono<SignedIn>();
+  const routes = new Hono<SignedInEnv>();
   routes.use(requireAccount);
-  const siteFor = (context: Context) => siteOf(ownOrigin(context), tracker.kind.id);
+  const siteFor = (context: Context) => trackerSiteUrl(getOwnOrigin(context), tracker.kind.id);
   const timeOrNull = (at: number | null | undefined) => (typeof at === 'number' ? isoTime(at) : null);
 
   function item(entry: TrackerEntry, site: string) {
@@ -53,7 +53,7 @@ export function trackerRoutes(
       : { ...common, status: pindleWords[shelf], addedAt, pindleId: trackerId };
   }
 
-  async function status(context: Context<SignedIn>) {
+  async function status(context: Context<SignedInEnv>) {
     const profileId = profileOf(context);
     await tracker.keepUp(context.var.caller, profileId);
     const link = tracker.link(profileId);

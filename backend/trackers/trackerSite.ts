@@ -5,7 +5,7 @@ import { readForm, Text } from '../http/body';
 import { webPage } from '../http/webPage';
 import type { Tracker } from './tracker';
 
-export const siteOf = (origin: string, id: string) => `${origin}/sites/${id}/`;
+export const trackerSiteUrl = (origin: string, id: string) => `${origin}/sites/${id}/`;
 
 /** The simulated tracker's web pages, for approving Kinzo and for viewing a title or account. */
 export function trackerSite(tracker: Tracker) {

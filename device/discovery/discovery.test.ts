@@ -1,7 +1,7 @@
 import { createSocket } from 'node:dgram';
 import type { NetworkInterfaceInfo } from 'node:os';
 import { expect, test, vi } from 'vitest';
-import { broadcastAddress, discovery } from './discovery';
+import { broadcastAddress, discoveryRoutes } from './discovery';
 
 // The test itself ends the wait for replies, so that it also works on a busy machine.
 const time = vi.hoisted(() => ({ end: () => {} }));
@@ -19,7 +19,7 @@ test('all probes are broadcast, and replies are returned in order of arrival', a
     setTimeout(() => setImmediate(time.end), 100);
   });
   const probes = [{ message: 'Who is slow?' }, { message: 'who is quick?' }];
-  const response = await discovery().request('/', {
+  const response = await discoveryRoutes().request('/', {
     method: 'POST',
     body: JSON.stringify({ probes, port: server.address().port, timeMs: 500 }),
   });

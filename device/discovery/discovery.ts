@@ -54,7 +54,7 @@ async function discover({ probes, port, timeMs }: DiscoveryRequest): Promise<Dis
 }
 
 /** Finds media servers on the local network. */
-export function discovery(): Hono {
+export function discoveryRoutes(): Hono {
   const app = new Hono();
   app.post('/', async (context) => context.json(await discover(await context.req.json<DiscoveryRequest>())));
   return app;

@@ -3,7 +3,7 @@ import { PassThrough } from 'node:stream';
 import { Hono } from 'hono';
 import { acquireLock, type LockOwner } from '../../server/dataLock';
 import { sendStream } from '../sendStream';
-import { downloadedFiles } from './files';
+import { downloadedFileRoutes } from './files';
 import { watchDisk } from './folder';
 import { openTransfers, type Transfers } from './transfers';
 import {
@@ -57,7 +57,7 @@ export function createDownloads(home: string, folder: string): Downloads {
     await ready.catch(() => {});
     await transfers?.deleteFor(path);
   };
-  control.route('/files', downloadedFiles(folder, isDiskOut, endTransfer));
+  control.route('/files', downloadedFileRoutes(folder, isDiskOut, endTransfer));
   control.use(async (context, next) => {
     const canKeep = await ready.then(
       () => true,

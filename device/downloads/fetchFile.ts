@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isDiskFull } from '../diskFull';
-import { type ExternalCause, type ExternalResponse, externalFailure, fetchExternal } from '../externalHttp';
+import { type ExternalFailureCause, type ExternalResponse, fetchExternal, toExternalFailure } from '../externalHttp';
 import { createIdleTimeout } from '../idleTimeout';
 import { checkNetwork } from './networkCheck';
 import { TRANSFER_CODES, type TransferFailure, type TransferReport } from './wire';
@@ -64,7 +64,7 @@ const COMPARED_BYTES = 64 * 1024;
 const RETRYABLE_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504, 511]);
 const OWN_HEADERS = /^(range|if-range|accept-encoding|connection|content-length|host)$/i;
 
-const TEXTS: Record<ExternalCause, TransferFailure> = {
+const TEXTS: Record<ExternalFailureCause, TransferFailure> = {
   dns: { text: 'Unable to resolve host' },
   refused: { text: 'Connection refused' },
   reset: { text: 'Connection reset' },
@@ -74,10 +74,10 @@ const TEXTS: Record<ExternalCause, TransferFailure> = {
   redirects: { text: 'Too many redirects', code: TRANSFER_CODES.redirects },
   unknown: { text: 'Connection failed' },
 };
-const FINAL_CAUSES = new Set<ExternalCause>(['tls', 'address', 'redirects']);
+const FINAL_CAUSES = new Set<ExternalFailureCause>(['tls', 'address', 'redirects']);
 
 function networkFailure(error: unknown): Error {
-  const { reason, message } = externalFailure(error);
+  const { reason, message } = toExternalFailure(error);
   const failure = TEXTS[reason];
   if (FINAL_CAUSES.has(reason)) return new TransferFailedError(failure, reason === 'tls');
   return new RetryableFailure(failure, /EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(message), true);

@@ -2,9 +2,9 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterAll, expect, test } from 'vitest';
-import { startTestDevice } from '../testDevice';
+import { startTestCompanion } from '../testCompanion';
 
-const { home, ask, startHost, stop } = await startTestDevice();
+const { home, ask, startHost, stop } = await startTestCompanion();
 afterAll(stop);
 
 test('a login page and a small answer that unpacks to a huge one leave no file', async () => {

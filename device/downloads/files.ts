@@ -3,7 +3,7 @@ import { mkdir, rename, rm, stat, statfs, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { Hono } from 'hono';
-import { serveRange } from '../../server/byteRange';
+import { rangeResponse } from '../../server/byteRange';
 import { fetchExternal } from '../externalHttp';
 import { sendStream } from '../sendStream';
 import { isPageResponse, partialPath } from './fetchFile';
@@ -28,7 +28,7 @@ async function* capped(chunks: AsyncIterable<Buffer>): AsyncIterable<Buffer> {
 }
 
 /** File operations in the downloads folder, for the page. */
-export function downloadedFiles(
+export function downloadedFileRoutes(
   folder: string,
   isDiskOut: DiskWatch,
   endTransfer: (path: string) => Promise<void>,
@@ -92,7 +92,7 @@ export function downloadedFiles(
     const path = await pathInDownloads(folder, `/${context.req.param('name')}`);
     const info = await stat(path).catch(ignoreMissing);
     if (!info?.isFile()) return context.notFound();
-    const { status, headers, part } = serveRange(path, info.size, context.req.header('range'));
+    const { status, headers, part } = rangeResponse(path, info.size, context.req.header('range'));
     if (!part) return new Response(null, { status, headers });
     return sendStream(context, createReadStream(path, part), headers, status);
   });

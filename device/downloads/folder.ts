@@ -1,6 +1,6 @@
 import { lstat, readdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve, sep } from 'node:path';
-import { DOWNLOADS_NAME } from './wire';
+import { DOWNLOADS_PATH } from './wire';
 
 export class OutsideDownloadsError extends Error {
   override name = 'OutsideDownloadsError';
@@ -10,16 +10,16 @@ export class OutsideDownloadsError extends Error {
 const UNSAFE_SEGMENT = /^\.{0,2}$|[\\:\0]/;
 
 /** Removes "file://", since the page sends some paths as URLs. */
-export const plainName = (name: string): string => name.replace(/^file:\/\//, '');
+export const pathFromUri = (uri: string): string => uri.replace(/^file:\/\//, '');
 
 /**
  * Maps the page's path of a download to its real path. Throws for a path that leaves the folder, also through a
  * symbolic link.
  */
 export async function pathInDownloads(folder: string, name: string): Promise<string> {
-  const plain = plainName(name);
-  const parts = plain.slice(DOWNLOADS_NAME.length + 1).split('/');
-  if (!plain.startsWith(`${DOWNLOADS_NAME}/`) || parts.some((part) => UNSAFE_SEGMENT.test(part))) {
+  const plain = pathFromUri(name);
+  const parts = plain.slice(DOWNLOADS_PATH.length + 1).split('/');
+  if (!plain.startsWith(`${DOWNLOADS_PATH}/`) || parts.some((part) => UNSAFE_SEGMENT.test(part))) {
     throw new OutsideDownloadsError('No such place among the downloads');
   }
   const path = join(folder, ...parts);

@@ -1,4 +1,4 @@
-import { externalFailure, fetchExternal, withTimeout } from '../externalHttp';
+import { fetchExternal, toExternalFailure, withTimeout } from '../externalHttp';
 
 const TIMEOUT_MS = 10_000;
 
@@ -21,7 +21,7 @@ export async function checkNetwork(
     }
     return status === 511 || (status === 200 && !/^\s*[[{]/.test(beginning)) ? 'wants login' : 'open';
   } catch (error) {
-    const { reason, message } = externalFailure(error);
+    const { reason, message } = toExternalFailure(error);
     if (reason === 'tls') return 'wants login';
     return /ENOTFOUND/.test(message) ? 'open' : 'silent';
   }

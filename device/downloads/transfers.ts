@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fetchFile, partialPath, TransferFailedError, type TransferRecord } from './fetchFile';
-import { type DiskWatch, pathInDownloads, plainName } from './folder';
+import { type DiskWatch, pathFromUri, pathInDownloads } from './folder';
 import {
   TRANSFER_CODES,
   type TransferCommand,
@@ -203,7 +203,7 @@ export async function openTransfers(
       }),
     deleteFor: (path) =>
       inTurn(async () => {
-        const isMeant = ({ record }: Transfer) => plainName(record.path) === plainName(path);
+        const isMeant = ({ record }: Transfer) => pathFromUri(record.path) === pathFromUri(path);
         for (const transfer of [...all.values()].filter(isMeant)) await drop(transfer);
       }),
     reports: () => [...all.values()].flatMap(({ record }) => (record.isForgotten ? [] : [reportOf(record)])),

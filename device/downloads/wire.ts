@@ -1,10 +1,10 @@
 // Messages between the page and the companion about downloads.
 
 /**
- * The page's name for the downloads folder, whatever its real path. Paths that the page has stored stay valid when the
+ * The downloads folder's path in the page, whatever its real path. Paths that the page has stored stay valid when the
  * user moves the folder.
  */
-export const DOWNLOADS_NAME = '/downloads';
+export const DOWNLOADS_PATH = '/downloads';
 
 export interface TransferOrder {
   /** A new order replaces an older one with the same id. */
@@ -13,7 +13,7 @@ export interface TransferOrder {
   ticket: string;
   url: string;
   headers: Record<string, string>;
-  /** Path of the file, beginning with `DOWNLOADS_NAME`. */
+  /** Path of the file, beginning with `DOWNLOADS_PATH`. */
   path: string;
   /** The page's metadata, returned in every report. */
   notes: Record<string, string>;

@@ -60,7 +60,7 @@ function onFrameTime(source: Readable | undefined, onTime: (seconds: number) => 
 }
 
 /** Streams the cues of a text track from `start` on, until the reader closes the stream. */
-export function startText(
+export function startTextStream(
   film: Film,
   ffmpeg: string,
   start: number,

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { tryDecode } from 'hono/utils/url';
 import { findProgram } from '../../server/findProgram.mjs';
 import { headersForOtherHost } from '../externalHttp';
-import { Playlists, withMark } from './playlists/playlists';
+import { Playlists, withPlaylistMark } from './playlists/playlists';
 import { TrafficMeter } from './traffic';
 import type { WholeFile } from './wholeFile';
 import type { FilmContents, FilmRequest } from './wire';
@@ -105,7 +105,7 @@ export class Film {
 
   /** Path of the film's playlist, rewritten so that its URLs lead to the companion. */
   get playlistPath(): string {
-    return withMark(this.path, { variant: 0, start: 0 });
+    return withPlaylistMark(this.path, { variant: 0, start: 0 });
   }
 
   /** The film's path for ffmpeg. Without the film's URL, since other users can read ffmpeg's arguments. */
@@ -116,7 +116,10 @@ export class Film {
 
   programAddress(playlistStart?: number): string {
     const path = this.programPath;
-    return this.companion + (playlistStart === undefined ? path : withMark(path, { variant: 0, start: playlistStart }));
+    return (
+      this.companion +
+      (playlistStart === undefined ? path : withPlaylistMark(path, { variant: 0, start: playlistStart }))
+    );
   }
 
   /** Returns the external URL for a path that ffmpeg requests: the film's, or a segment's, relative to the manifest. */

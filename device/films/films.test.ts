@@ -9,11 +9,11 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import { afterAll, expect, test, vi } from 'vitest';
 import { findProgram } from '../../server/findProgram.mjs';
-import { startTestDevice } from '../testDevice';
+import { startTestCompanion } from '../testCompanion';
 import { Film } from './film';
 import type { FilmOpened, FilmRequest, FilmTraffic } from './wire';
 
-const { companion, home, ask, startHost, stop } = await startTestDevice();
+const { origin, home, ask, startHost, stop } = await startTestCompanion();
 afterAll(stop);
 
 /** Opens a film as the page does; it stays open until the tests end. */
@@ -26,7 +26,7 @@ async function openFilm(
   const line = (await ask('/films', { body })).body!.getReader();
   const text = new TextDecoder().decode((await line.read()).value);
   const { address, playlistAddress } = JSON.parse(text.split('\n')[0]!) as FilmOpened;
-  return companion + (info.isPlaylist ? playlistAddress : address);
+  return origin + (info.isPlaylist ? playlistAddress : address);
 }
 
 const askFilm = (address: string, path: string, request: object = {}) =>
@@ -323,7 +323,7 @@ test.each([
     const playlist = await (
       await fetch(await openFilm(`${address}/${name}.m3u8`, headers, { isPlaylist: true, sharesHeaders }))
     ).text();
-    await fetch(companion + /^\/film.*$/m.exec(playlist)![0]);
+    await fetch(origin + /^\/film.*$/m.exec(playlist)![0]);
   }
   const login = `Basic ${btoa('me:secret')}`;
   expect(seen).toEqual({
@@ -337,7 +337,7 @@ test.each([
 
 test('credentials for an https film are never sent over http', () => {
   const headers = { cookie: 'id=1', referer: 'r' };
-  const film = new Film({ url: 'https://me:secret@host.test/film.m3u8', headers, sharesHeaders: true }, companion);
+  const film = new Film({ url: 'https://me:secret@host.test/film.m3u8', headers, sharesHeaders: true }, origin);
   const pieces = '#EXTM3U\nhttp://host.test/a.ts\nhttps://other.test/a.ts\nhttp://other.test/a.ts\n';
   film.playlists.rewrite(pieces, film.source.href, { variant: 0, start: 0 });
   expect(
@@ -374,7 +374,7 @@ test('a playlist in place of a file is not sent to the browser, whatever its con
 
 test("ffmpeg does not use the user's proxy", async () => {
   vi.stubEnv('HTTP_PROXY', 'http://proxy.test:8080').stubEnv('NO_PROXY', '127.0.0.1');
-  const film = new Film({ url: 'http://host.test/film.mkv', headers: {} }, companion);
+  const film = new Film({ url: 'http://host.test/film.mkv', headers: {} }, origin);
   const child = film.run(process.execPath, ['-p', "Object.keys(process.env).join(' ')"], 1);
   vi.unstubAllEnvs();
   const names = await text(child.stdout!);
@@ -424,12 +424,12 @@ test("a film's token opens nothing else on its host, and no other user sees it o
   });
   const address = await openFilm(`${host}/list/secret-name.m3u8`, { authorization: 'Bearer 1' }, { isPlaylist: true });
   await askFilm(address, 'contents');
-  expect(processes).toContain(`${companion}/film/`);
+  expect(processes).toContain(`${origin}/film/`);
   expect(processes).not.toMatch(new RegExp(`${address.split('/')[4]}|secret-name`));
 
   const playlist = await (await fetch(address)).text();
   const part = /^\/film.*$/m.exec(playlist)![0];
-  const status = async (path: string) => (await fetch(companion + path)).status;
+  const status = async (path: string) => (await fetch(origin + path)).status;
   expect(await status(part)).toBe(200);
   expect(await status(part.replace('%2B', '+'))).toBe(200);
   asked.length = 0;

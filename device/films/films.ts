@@ -6,10 +6,10 @@ import { fileOfProgram } from '../../server/findProgram.mjs';
 import { sendStream } from '../sendStream';
 import { type ProbeError, probeFilm } from './contents';
 import { readCueTimes } from './cueTimes';
-import { startFeed, startText } from './feed';
+import { startFeed, startTextStream } from './feed';
 import { canToneMap, needsToneMapping } from './feedArguments';
 import { Film } from './film';
-import { type PlaylistMark, splitMark } from './playlists/playlists';
+import { type PlaylistMark, splitPlaylistMark } from './playlists/playlists';
 import { readPlaylistText } from './playlists/playlistTexts';
 import { returnsSameStart, serveFilmRange } from './ranges';
 import type { ContentsRequest, CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
@@ -158,7 +158,7 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
     const lines =
       contents.container === 'hls'
         ? Readable.from(readPlaylistText(film, track.stream, from, contents.firstTime), { objectMode: false })
-        : startText(film, film.ffmpeg, from, track, contents);
+        : startTextStream(film, film.ffmpeg, from, track, contents);
     return sendStream(context, lines, UNKEPT);
   });
   control.post('/:token/feed', async (context) => {
@@ -210,12 +210,12 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
       return context.body(null, 407, { 'proxy-authenticate': 'Basic realm="film"' });
     }
     const { pathname: marked, search } = new URL(context.req.url);
-    const { pathname, mark } = splitMark(marked);
+    const { pathname, mark } = splitPlaylistMark(marked);
     return respond(context, film, film.addressForProgram(pathname + search), mark, true);
   });
   bytes.on(['GET', 'HEAD'], '/:token/:scheme/:host/*', (context) => {
     const { pathname: marked, search } = new URL(context.req.url);
-    const { pathname, mark } = splitMark(marked);
+    const { pathname, mark } = splitPlaylistMark(marked);
     const [, , , scheme = '', host = '', ...path] = pathname.split('/');
     const address = `${scheme}://${scheme === 'file' ? '' : host}/${path.join('/')}${search}`;
     return respond(context, filmOf(context), address, mark, false);

@@ -1,13 +1,13 @@
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Context } from 'hono';
-import { ExternalFailure, type ExternalResponse, externalFailure, withTimeout } from '../externalHttp';
+import { ExternalFailure, type ExternalResponse, toExternalFailure, withTimeout } from '../externalHttp';
 import { createIdleTimeout } from '../idleTimeout';
 import { sendStream } from '../sendStream';
 import type { Film } from './film';
 import { isRequestedRange, peek, type RangeRequest, requestRange, sendRequest } from './filmHost';
-import { MAX_PLAYLIST_BYTES, PLAYLIST_HEAD_BYTES, playlistKind, withMark } from './playlists/playlists';
-import { type WholeFileFailure, wholeFileFailure } from './wholeFile';
+import { MAX_PLAYLIST_BYTES, PLAYLIST_HEAD_BYTES, playlistKind, withPlaylistMark } from './playlists/playlists';
+import { toWholeFileFailure, type WholeFileFailure } from './wholeFile';
 import type { FilmFailure } from './wire';
 
 /** The retries take eight seconds in total, which the player's buffer covers. */
@@ -32,11 +32,11 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     film.traffic.fail(address, { ...failure, isFilm, loadMs: Math.round(performance.now() - began) });
   };
   const lost = (error: unknown) => {
-    const { reason, message } = wholeFileFailure(error);
+    const { reason, message } = toWholeFileFailure(error);
     if (!request.signal.aborted) note({ cause: reason, message });
     return new Response(null, { status: 502 });
   };
-  const response = await requestRange(film, request).catch(wholeFileFailure);
+  const response = await requestRange(film, request).catch(toWholeFileFailure);
   if (response instanceof Error) return lost(response);
   const { status, headers, body: raw } = response;
   if (status >= 300 && status < 400 && headers.location) {
@@ -51,7 +51,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     if (isFilm) film.addRedirect(next.href);
     // The player follows the redirect itself, and so resolves a playlist's relative URLs against the final one.
     const path = film.allow(next.href);
-    return new Response(null, { status: 302, headers: { location: mark ? withMark(path, mark) : path } });
+    return new Response(null, { status: 302, headers: { location: mark ? withPlaylistMark(path, mark) : path } });
   }
   film.redirects = 0;
   if (isFilm && headers['content-type']) film.traffic.contentType = headers['content-type'];
@@ -80,7 +80,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     // Checks the beginning first, since a media file in place of a playlist may be endless.
     const head = await peek(raw, PLAYLIST_HEAD_BYTES, request.signal);
     if (head.length >= PLAYLIST_HEAD_BYTES && !playlistKind(head.toString('utf8'))) return wrongKind();
-    const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes)).catch(externalFailure);
+    const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes)).catch(toExternalFailure);
     if (text instanceof Error) return lost(text);
     const playlist = film.playlists.rewrite(text, address, mark, request.isForProgram);
     if (!playlist) return wrongKind();
@@ -161,7 +161,7 @@ async function* streamBody(
       if (Number.isNaN(length) || sent >= length) return film.traffic.rest(request);
       failure = new ExternalFailure('reset', 'The host ended the film too early');
     } catch (error) {
-      failure = wholeFileFailure(error);
+      failure = toWholeFileFailure(error);
     } finally {
       film.connections.delete(connection);
       idleTimeout.end();
@@ -178,7 +178,7 @@ async function* streamBody(
       // The host may still count the lost connection toward its limit, and refuse a new one. The first retry therefore
       // uses `requestRange`, which repeats refused requests.
       const asked = retries === 1 ? requestRange(film, { ...request, range }) : sendRequest(film, request, range);
-      const next = await asked.catch(externalFailure);
+      const next = await asked.catch(toExternalFailure);
       if (!(next instanceof Error) && isRequestedRange(next, begin + sent, length - sent)) {
         response = next;
         break;

@@ -1,8 +1,8 @@
 import type { StatsFs } from 'node:fs';
 import { constants } from 'node:os';
 import { afterAll, expect, test, vi } from 'vitest';
-import { startTestDevice } from '../testDevice';
-import { wholeFileFailure } from './wholeFile';
+import { startTestCompanion } from '../testCompanion';
+import { toWholeFileFailure } from './wholeFile';
 
 const disk = vi.hoisted(() => ({ free: 100_000 }));
 vi.mock('node:fs/promises', async (importOriginal) => ({
@@ -10,7 +10,7 @@ vi.mock('node:fs/promises', async (importOriginal) => ({
   statfs: async () => ({ bavail: disk.free, bsize: 1 }) as StatsFs,
 }));
 
-const { companion, ask, startHost, stop } = await startTestDevice();
+const { origin, ask, startHost, stop } = await startTestCompanion();
 afterAll(stop);
 
 test('a local copy of a film leaves space on the disk, even if that fills up meanwhile', async () => {
@@ -24,7 +24,7 @@ test('a local copy of a film leaves space on the disk, even if that fills up mea
   const body = JSON.stringify({ url: `${host}/phone.mp4`, headers: {} });
   const opened = await (await ask('/films', { body })).body!.getReader().read();
   const { address } = JSON.parse(new TextDecoder().decode(opened.value).split('\n')[0]!);
-  const response = await fetch(companion + address, { headers: { range: 'bytes=0-' } });
+  const response = await fetch(origin + address, { headers: { range: 'bytes=0-' } });
   await response.arrayBuffer().catch(() => {});
   const traffic = await ask(`/films/${address.split('/')[2]}/traffic`, {});
   expect(await traffic.json()).toMatchObject({ failure: { cause: 'space' } });
@@ -33,5 +33,5 @@ test('a local copy of a film leaves space on the disk, even if that fills up mea
 test('an exceeded quota counts as a full disk', () => {
   const errno = -constants.errno.EDQUOT;
   const error = Object.assign(new Error('write'), { errno, code: `Unknown system error ${errno}` });
-  expect(wholeFileFailure(error)).toMatchObject({ reason: 'space' });
+  expect(toWholeFileFailure(error)).toMatchObject({ reason: 'space' });
 });

@@ -4,9 +4,9 @@ import { type FileHandle, open, rm, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
-import { serveRange } from '../../server/byteRange';
+import { rangeResponse } from '../../server/byteRange';
 import { isDiskFull } from '../diskFull';
-import { ExternalFailure, type ExternalResponse, externalFailure } from '../externalHttp';
+import { ExternalFailure, type ExternalResponse, toExternalFailure } from '../externalHttp';
 import { createIdleTimeout } from '../idleTimeout';
 import type { FilmFailure } from './wire';
 
@@ -33,9 +33,9 @@ export class WholeFileFailure extends Error {
   }
 }
 
-export function wholeFileFailure(error: unknown): WholeFileFailure | ExternalFailure {
+export function toWholeFileFailure(error: unknown): WholeFileFailure | ExternalFailure {
   if (isDiskFull(error)) return new WholeFileFailure('space', 'The disk is full');
-  return error instanceof WholeFileFailure ? error : externalFailure(error);
+  return error instanceof WholeFileFailure ? error : toExternalFailure(error);
 }
 
 async function freeBytes(folder: string): Promise<number> {
@@ -97,7 +97,7 @@ export class WholeFile {
   ): Promise<ExternalResponse> {
     if (this.failure instanceof WholeFileFailure) throw this.failure;
     if (this.failure) this.begin();
-    const { status, headers, part } = serveRange('', this.length, range);
+    const { status, headers, part } = rangeResponse('', this.length, range);
     if (part) await this.reach(part.start, signal, onBytes);
     const bytes = part ? this.read(part.start, part.end, signal) : [];
     const body = Readable.from(bytes, { objectMode: false });
@@ -126,7 +126,7 @@ export class WholeFile {
     for (let retries = 0; ; retries++) {
       const failure = await this.ask(signal)
         .then((response) => this.receiveOnce(response))
-        .then(() => null, wholeFileFailure);
+        .then(() => null, toWholeFileFailure);
       if (!failure) return;
       if (retries === MAX_RETRIES || signal.aborted || failure instanceof WholeFileFailure) throw failure;
       await wait(250 * 2 ** retries, undefined, { signal });

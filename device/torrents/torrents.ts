@@ -5,7 +5,7 @@ import { PassThrough, Readable } from 'node:stream';
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import type WebTorrent from 'webtorrent';
-import { serveRange } from '../../server/byteRange';
+import { rangeResponse } from '../../server/byteRange';
 import { sendStream } from '../sendStream';
 import { PieceStore } from './pieceStore';
 import { TorrentStream } from './torrentStream';
@@ -211,7 +211,7 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
     const stream = streams.get(context.req.param('id'));
     if (!stream?.file) return context.notFound();
     const { name, length } = stream.file;
-    const { status, headers, part } = serveRange(name, length, context.req.header('range'));
+    const { status, headers, part } = rangeResponse(name, length, context.req.header('range'));
     if (!part || context.req.method === 'HEAD') return new Response(null, { status, headers });
     const leaving = new AbortController();
     (context.env as HttpBindings).outgoing.once('close', () => leaving.abort());

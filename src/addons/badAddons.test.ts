@@ -5,7 +5,7 @@ import { PlaybackBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { createStorage } from '#/core/storage';
 import type { HttpFunction } from '#/platform/http';
 import { createMemoryStore } from '#/platform/storage/store';
-import { startHost, stopHosts } from '../../tests/support/testCompanion';
+import { startHost, stopHosts } from '../../tests/support/companionHttp';
 import { type AddonService, createAddonService } from './addonService';
 import type { AddonManifest } from './addonTypes';
 import { createCatalogRowService } from './catalogs/catalogRowService';
@@ -13,7 +13,9 @@ import { addonInstallFailure, addonInstallMessage } from './links/addonInstallFa
 import { createAddonHttp } from './protocol/addonHttp';
 
 // The companion starts before the app's modules load, since they read its address.
-const httpRequest = await vi.hoisted(async () => (await import('../../tests/support/testCompanion')).startCompanion());
+const httpRequest = await vi.hoisted(async () =>
+  (await import('../../tests/support/companionHttp')).startCompanionHttp(),
+);
 
 const json = (response: ServerResponse, body: unknown) => response.end(JSON.stringify(body));
 const url = 'http://film.test/1.mp4';

@@ -1,10 +1,12 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
-import { startHost, stopHosts } from '../../tests/support/testCompanion';
+import { startHost, stopHosts } from '../../tests/support/companionHttp';
 
 // Hoisted above the imports, since `http.ts` reads the companion's address when it loads.
-const httpRequest = await vi.hoisted(async () => (await import('../../tests/support/testCompanion')).startCompanion());
+const httpRequest = await vi.hoisted(async () =>
+  (await import('../../tests/support/companionHttp')).startCompanionHttp(),
+);
 
 afterEach(() => void vi.useRealTimers());
 afterAll(stopHosts);

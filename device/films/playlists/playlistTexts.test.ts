@@ -1,9 +1,9 @@
 import { afterAll, expect, test } from 'vitest';
-import { startTestDevice } from '../../testDevice';
+import { startTestCompanion } from '../../testCompanion';
 import { Film } from '../film';
 import { eventsOf, listPlaylistTexts, readPlaylistText } from './playlistTexts';
 
-const { startHost, stop } = await startTestDevice();
+const { startHost, stop } = await startTestCompanion();
 afterAll(stop);
 
 test.each([

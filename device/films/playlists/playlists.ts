@@ -2,8 +2,8 @@ import { rewriteDash } from './dash';
 import { rewriteHls } from './hls';
 
 /**
- * Identifies one of a film's playlists. `withMark` appends it to the path. Only responses to such paths are rewritten
- * as playlists, whatever the host sends.
+ * Identifies one of a film's playlists. `withPlaylistMark` appends it to the path. Only responses to such paths are
+ * rewritten as playlists, whatever the host sends.
  */
 export interface PlaylistMark {
   /** 0 for the film's main playlist. Its variants count from 1. */
@@ -19,18 +19,18 @@ const MAX_VARIANTS = 200;
 /** Limits for all playlists of a film together, since ffmpeg keeps them in memory. */
 const MAX_FILM_CHARS = 48 * 1024 * 1024;
 const MAX_FILM_ADDRESSES = 150_000;
-/** `withMark` rejects longer paths: ffmpeg would truncate them, and so cut off the added "~playlist-...". */
+/** `withPlaylistMark` rejects longer paths: ffmpeg would truncate them, and so cut off the added "~playlist-...". */
 const MAX_MARKED_PATH = 3000;
 /** A path that always returns "not found". */
 const NOWHERE = '/film/none/none/none/none';
 
-export function withMark(path: string, { variant, start }: PlaylistMark): string {
+export function withPlaylistMark(path: string, { variant, start }: PlaylistMark): string {
   const end = path.includes('?') ? path.indexOf('?') : path.length;
   if (end > MAX_MARKED_PATH) return NOWHERE;
   return `${path.slice(0, end)}~playlist-${variant}-${Math.floor(start * 1000)}${path.slice(end)}`;
 }
 
-export function splitMark(pathname: string): { pathname: string; mark?: PlaylistMark } {
+export function splitPlaylistMark(pathname: string): { pathname: string; mark?: PlaylistMark } {
   const found = /~playlist-(\d{1,3})-(\d{1,12})$/.exec(pathname);
   if (!found) return { pathname };
   const mark = { variant: Number(found[1]), start: Number(found[2]) / 1000 };
@@ -90,10 +90,10 @@ export class Playlists {
       isText ||= /\.(web)?vtt$/i.test(url.pathname);
       const path = kind === 'dash' ? this.prefixPathOf(url.href, address) : this.pathOf(url.href, address);
       if (wanted === 'media') return path;
-      if (kind === 'dash') return withMark(path, mark);
+      if (kind === 'dash') return withPlaylistMark(path, mark);
       // Rejects variants of variants, since they could be nested endlessly.
       if (mark.variant > 0 || ++variants > MAX_VARIANTS) return NOWHERE;
-      return withMark(path, { variant: variants, start: mark.start });
+      return withPlaylistMark(path, { variant: variants, start: mark.start });
     };
 
     try {

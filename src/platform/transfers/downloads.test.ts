@@ -1,9 +1,9 @@
 import { afterAll, expect, test, vi } from 'vitest';
-import { startTestDevice } from '../../../device/testDevice';
+import { startTestCompanion } from '../../../device/testCompanion';
 import { deviceFiles } from '../storage/files';
 import { type DownloadTask, downloadEngine } from './downloads';
 
-const { ask, startHost, stop } = await startTestDevice();
+const { ask, startHost, stop } = await startTestCompanion();
 afterAll(stop);
 let isAway = false;
 vi.mock('#/platform/launch', () => ({

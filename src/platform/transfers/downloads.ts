@@ -2,7 +2,7 @@ import { fetchCompanion } from '#/platform/launch';
 import { keyValueStore } from '#/platform/storage/store';
 import { untilResponse } from '#/platform/untilResponse';
 import {
-  DOWNLOADS_NAME,
+  DOWNLOADS_PATH,
   type TransferCommand,
   type TransferOrder,
   type TransferReport,
@@ -102,7 +102,7 @@ const FOLDER_KEY = 'kinzo.downloads.folder';
 function findOwnFolder(): string {
   const stored = keyValueStore.getString(FOLDER_KEY);
   if (stored) return stored;
-  const made = `${DOWNLOADS_NAME}/${crypto.randomUUID().slice(0, 8)}`;
+  const made = `${DOWNLOADS_PATH}/${crypto.randomUUID().slice(0, 8)}`;
   keyValueStore.set(FOLDER_KEY, made);
   return made;
 }
@@ -112,7 +112,7 @@ const ownFolder = findOwnFolder();
  * Whether a task belongs to another browser. The companion's task ids start with the folder of the task's browser,
  * except for tasks that an older version started.
  */
-const isOthers = (id: string) => id.startsWith(`${DOWNLOADS_NAME}/`) && !id.startsWith(`${ownFolder}/`);
+const isOthers = (id: string) => id.startsWith(`${DOWNLOADS_PATH}/`) && !id.startsWith(`${ownFolder}/`);
 const plainId = (id: string) => id.replace(`${ownFolder}/`, '');
 
 let settings: DownloadSettings | null = null;

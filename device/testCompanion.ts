@@ -4,23 +4,23 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { serve } from '../server/serve';
-import { createDevice } from './device';
+import { createCompanion } from './companion';
 
 /** Starts a companion for unit tests, which can add their own hosts. */
-export async function startTestDevice() {
+export async function startTestCompanion() {
   const home = await mkdtemp(join(tmpdir(), 'kinzo-device-'));
   await writeFile(join(home, 'index.html'), '<div id="root"></div>');
   await mkdir(join(home, 'downloads'));
-  const device = createDevice({ dist: home, home, settings: {} });
-  const served = await serve(device.app, 0);
-  device.addresses.push(served.address);
+  const companion = createCompanion({ dist: home, home, settings: {} });
+  const served = await serve(companion.app, 0);
+  companion.addresses.push(served.address);
   const servers = [served.server];
   const page = await (await fetch(served.address)).text();
   const secret = /"device":"([^"]+)"/.exec(page)?.[1] ?? '';
   return {
-    device,
+    companion,
     home,
-    companion: served.address,
+    origin: served.address,
     /** Sends a request with the secret, as the page does. */
     ask: (path: string, init: RequestInit) => fetch(served.address + secret + path, { method: 'POST', ...init }),
     async startHost(respond: RequestListener): Promise<string> {
@@ -31,7 +31,7 @@ export async function startTestDevice() {
     },
     async stop(): Promise<void> {
       for (const server of servers) server.close().closeAllConnections();
-      await device.stop();
+      await companion.stop();
       await rm(home, { recursive: true, force: true });
     },
   };

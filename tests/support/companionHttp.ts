@@ -1,20 +1,20 @@
 import { createServer, type RequestListener } from 'node:http';
 import { vi } from 'vitest';
-import { createDevice } from '../../device/device';
+import { createCompanion } from '../../device/companion';
 import { serve } from '../../server/serve';
 
 const closing: (() => void)[] = [];
 
 /** The app's HTTP client for external hosts, with a real companion. */
-export async function startCompanion() {
-  const device = createDevice({ dist: '/', home: '/', settings: {} });
+export async function startCompanionHttp() {
+  const companion = createCompanion({ dist: '/', home: '/', settings: {} });
   for (const _lane of [0, 1, 2, 3]) {
-    const { server, address } = await serve(device.app, 0);
-    device.addresses.push(address);
+    const { server, address } = await serve(companion.app, 0);
+    companion.addresses.push(address);
     closing.push(() => server.close().closeAllConnections());
   }
-  const secret = device.app.routes.find(({ path }) => path.startsWith('/device/') && path.endsWith('/http'))!.path;
-  const launch = { device: secret.replace(/\/http$/, ''), lanes: device.addresses, settings: {} };
+  const secret = companion.app.routes.find(({ path }) => path.startsWith('/device/') && path.endsWith('/http'))!.path;
+  const launch = { device: secret.replace(/\/http$/, ''), lanes: companion.addresses, settings: {} };
   vi.stubGlobal('document', { getElementById: () => ({ textContent: JSON.stringify(launch) }) });
   const { httpRequest } = await import('#/platform/http');
   vi.unstubAllGlobals();

@@ -2,14 +2,14 @@ import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { type Handler, Hono } from 'hono';
 import { rejectOtherOrigins } from './access';
-import { discovery } from './discovery/discovery';
+import { discoveryRoutes } from './discovery/discovery';
 import { createDownloads } from './downloads/downloads';
 import { createFilms } from './films/films';
 import { servePage } from './page';
-import { relay } from './relay';
+import { relayRoutes } from './relay';
 import { createTorrents } from './torrents/torrents';
 
-interface DeviceOptions {
+interface CompanionOptions {
   /** Folder of the built page, or a function that returns its handler. */
   dist: string | ((launch: () => unknown) => Handler);
   /** The folder of the user's data. */
@@ -20,7 +20,7 @@ interface DeviceOptions {
   settings: Record<string, string>;
 }
 
-interface Device {
+interface Companion {
   app: Hono;
   /**
    * URLs of the companion, the page's own first. The page spreads its requests over the other URLs, since browsers open
@@ -31,7 +31,7 @@ interface Device {
 }
 
 /** The companion: serves the page, and does for it what a browser page can't do. */
-export function createDevice(options: DeviceOptions): Device {
+export function createCompanion(options: CompanionOptions): Companion {
   // Secret prefix of the companion's API. Only the page served here can read it.
   const base = `/device/${randomBytes(24).toString('base64url')}`;
   const addresses: string[] = [];
@@ -42,9 +42,9 @@ export function createDevice(options: DeviceOptions): Device {
   const films = createFilms({ home: options.home, downloads: folder, ownAddress });
   const downloads = createDownloads(options.home, folder);
   const torrents = createTorrents(options.home, ownAddress);
-  app.route(`${base}/http`, relay());
+  app.route(`${base}/http`, relayRoutes());
   app.route(`${base}/films`, films.control);
-  app.route(`${base}/discovery`, discovery());
+  app.route(`${base}/discovery`, discoveryRoutes());
   app.route('/film', films.bytes);
   app.route(`${base}/downloads`, downloads.control);
   app.route(`${base}/torrents`, torrents.control);

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { connect, createServer, type Socket } from 'node:net';
 
 /** Forwards a local port to another. Returns a function that stops it, or null if the port is taken. */
-export async function forward(from: number, to: number): Promise<(() => void) | null> {
+export async function forwardPort(from: number, to: number): Promise<(() => void) | null> {
   const server = createServer((near) => {
     const far = connect(to, '127.0.0.1');
     const end = (socket: Socket) => () => socket.destroy();

@@ -2,10 +2,10 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { httpError } from '../http/httpError';
 
-export type Pictures = ReturnType<typeof createPictures>;
+export type Screenshots = ReturnType<typeof createScreenshots>;
 
 /** Stores the screenshots of feedback reports as files. Without a folder, they are discarded. */
-export function createPictures(folder: string | undefined) {
+export function createScreenshots(folder: string | undefined) {
   return {
     add(name: string, bytes: Buffer): void {
       if (!folder) return;

@@ -5,9 +5,9 @@ import { promisify } from 'node:util';
 import { gzipSync } from 'node:zlib';
 import { afterAll, expect, test, vi } from 'vitest';
 import { fetchExternal } from './externalHttp';
-import { startTestDevice } from './testDevice';
+import { startTestCompanion } from './testCompanion';
 
-const { device, companion, ask, startHost, stop } = await startTestDevice();
+const { companion, origin, ask, startHost, stop } = await startTestCompanion();
 afterAll(stop);
 
 async function relay(wanted: object, init: RequestInit = {}) {
@@ -24,14 +24,14 @@ test.each([
   ['a picture in a foreign page', { ...own, 'sec-fetch-site': 'cross-site', 'sec-fetch-dest': 'image' }, 403],
   ['a link in a foreign page', { ...own, 'sec-fetch-site': 'cross-site', 'sec-fetch-dest': 'document' }, 200],
 ])('%s: %#', async (_who, headers, status) => {
-  expect((await device.app.request('/', { headers })).status).toBe(status);
+  expect((await companion.app.request('/', { headers })).status).toBe(status);
 });
 
 // Only root can start a process as another user, and only Linux shows the user of a connection.
 test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   'another user of the computer gets no page, and so not the secret in it',
   async () => {
-    const program = `fetch('${companion}').then(async (page) => console.log(page.status, await page.text()))`;
+    const program = `fetch('${origin}').then(async (page) => console.log(page.status, await page.text()))`;
     const askAs = async (uid: number) =>
       (await promisify(execFile)(process.execPath, ['-e', program], { uid, cwd: '/' })).stdout;
     vi.stubEnv('SUDO_UID', '1');
@@ -41,13 +41,13 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
 );
 
 test.each(['/%', '/dev.html'])('%s has no file, so it returns the app', async (path) => {
-  expect((await fetch(companion + path)).status).toBe(200);
+  expect((await fetch(origin + path)).status).toBe(200);
 });
 
 test('requests without the current secret are refused', async () => {
-  const response = await fetch(`${companion}/device/guess/http`, { method: 'POST', body: '{}' });
+  const response = await fetch(`${origin}/device/guess/http`, { method: 'POST', body: '{}' });
   expect([response.status, response.headers.get('x-device')]).toEqual([403, 'other-start']);
-  const code = await fetch(`${companion}/device/films/wire.ts`);
+  const code = await fetch(`${origin}/device/films/wire.ts`);
   expect(code.headers.get('x-device'), 'a file that the page is made of').toBeNull();
 });
 

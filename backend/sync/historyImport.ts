@@ -20,7 +20,7 @@ export interface WatchedElsewhere {
 }
 
 /** History from trackers. It is saved without a `deviceId`, so that all devices are notified. */
-export function createImportedHistory(records: HistoryRecords, deletions: HistoryDeletions, clock: Clock) {
+export function createHistoryImport(records: HistoryRecords, deletions: HistoryDeletions, clock: Clock) {
   return {
     /** Adds the titles that the profile doesn't have, except those that it deleted after they were watched. */
     importFrom(writer: Writer, profileId: string, tracker: string, watched: WatchedElsewhere[]) {

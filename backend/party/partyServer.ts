@@ -3,7 +3,7 @@ import type { Clock } from '../clock';
 import type { Friends } from '../friends/friends';
 import { readBody } from '../http/body';
 import { respond } from '../http/respond';
-import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { RequireAccount, SignedInEnv } from '../http/signedIn';
 import type { Privacy } from '../privacy/privacy';
 import type { Profiles } from '../profiles/profiles';
 import type { History } from '../sync/history';
@@ -11,7 +11,7 @@ import { rowKey } from '../sync/historyRow';
 import type { LiveSocket } from '../sync/liveSockets';
 import { createParties } from './parties';
 import { NewRoom } from './partyMessages';
-import type { People, TimerClock } from './partyTypes';
+import type { TimerClock, UserDirectory } from './partyTypes';
 
 interface Needs {
   clock: Clock;
@@ -24,7 +24,7 @@ interface Needs {
 
 const PLAIN_AVATAR = { color: '#888888', icon: 'user', image: null };
 
-function peopleOf({ friends, privacy, profiles, history }: Needs): People {
+function createUserDirectory({ friends, privacy, profiles, history }: Needs): UserDirectory {
   const ownProfile = (userId: string, profileId: string | null | undefined) =>
     profiles.list(userId).filter(({ id }) => id === profileId);
   return {
@@ -49,7 +49,7 @@ function peopleOf({ friends, privacy, profiles, history }: Needs): People {
 }
 
 /** Connects watch parties to accounts, friends and sockets. */
-export function createParty(needs: Needs) {
+export function createPartyServer(needs: Needs) {
   const { friends, privacy, requireAccount } = needs;
   const clock: TimerClock = {
     now: needs.clock.now,
@@ -59,8 +59,8 @@ export function createParty(needs: Needs) {
       return () => clearTimeout(timer);
     },
   };
-  const people = peopleOf(needs);
-  const parties = createParties(clock, people);
+  const users = createUserDirectory(needs);
+  const parties = createParties(clock, users);
   const { presence } = parties;
 
   friends.takePresenceFrom((friendId) => ({
@@ -75,12 +75,12 @@ export function createParty(needs: Needs) {
     if (kind === 'blocked') parties.separate(by, other);
     else if (kind === 'removed') parties.withdrawInvites(by, other);
     else if (kind === 'ended') emit('friend:list_changed');
-    else if (kind === 'requested') emit('friend:request_received', { fromUsername: people.describe(by).username });
-    else emit('friend:request_accepted', { username: people.describe(by).username });
+    else if (kind === 'requested') emit('friend:request_received', { fromUsername: users.describe(by).username });
+    else emit('friend:request_accepted', { username: users.describe(by).username });
   });
   privacy.onChange(parties.emitAgain);
 
-  const routes = new Hono<SignedIn>();
+  const routes = new Hono<SignedInEnv>();
   routes.post('/rooms', requireAccount, async (context) =>
     respond(context, parties.open(context.var.caller, await readBody(context, NewRoom))),
   );

@@ -8,7 +8,7 @@ import { createServer, type ViteDevServer } from 'vite';
 import { pageFileOf, respondWithPage } from './page';
 
 /** Serves the page from its sources for `npm run dev`, with hot reloading. */
-export function serveLivePage(launch: () => unknown): Handler {
+export function serveVitePage(launch: () => unknown): Handler {
   const cspNonce = randomUUID();
   let starting: Promise<ViteDevServer> | undefined;
   return async (context) => {

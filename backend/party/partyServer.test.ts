@@ -3,7 +3,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { serve } from '../../server/serve';
 import { backendClient } from '../../tests/backend';
 import { createBackend } from '../backend';
-import { MESSAGES } from './partyMessages';
+import { MESSAGE_SCHEMAS } from './partyMessages';
 
 const backend = createBackend({ sendMail: () => {}, withTestControls: true });
 const { server, address } = await serve(backend.app, 0);
@@ -92,7 +92,7 @@ test("a stranger's socket learns nothing of a room and does nothing to it, whate
   const all = (value: unknown) => Object.fromEntries(Object.keys(valid).map((name) => [name, value]));
   const responses: unknown[] = [];
   for (const payload of [valid, null, 7, [code], all({ a: [] }), all(-1), all('x'.repeat(1000))]) {
-    for (const event of [...Object.keys(MESSAGES), 'constructor', '__proto__']) {
+    for (const event of [...Object.keys(MESSAGE_SCHEMAS), 'constructor', '__proto__']) {
       stranger.socket.emit(event, payload, (response: unknown) => responses.push(response));
     }
   }

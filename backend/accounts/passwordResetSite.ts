@@ -3,7 +3,7 @@ import { html } from 'hono/html';
 import * as v from 'valibot';
 import type { Clock } from '../clock';
 import { readForm, Text } from '../http/body';
-import type { CallerAddress } from '../http/callerAddress';
+import type { GetCallerAddress } from '../http/callerAddress';
 import { HttpError } from '../http/httpError';
 import { createThrottle } from '../http/throttle';
 import { webPage } from '../http/webPage';
@@ -47,11 +47,18 @@ interface PasswordSiteServices {
   sessions: Sessions;
   /** Deletes the account's data, but not the account itself. */
   emptyAccount: (accountId: string) => void;
-  addressOf: CallerAddress;
+  addressOf: GetCallerAddress;
 }
 
 /** Web pages for choosing a new password. They don't reveal which addresses have an account. */
-export function passwordSite({ clock, accounts, emailCodes, sessions, emptyAccount, addressOf }: PasswordSiteServices) {
+export function passwordResetSite({
+  clock,
+  accounts,
+  emailCodes,
+  sessions,
+  emptyAccount,
+  addressOf,
+}: PasswordSiteServices) {
   // Counted per caller, so that nobody can lock out an account's owner.
   const codesSent = createThrottle(clock, CODES_SENT);
   const codesTried = createThrottle(clock, CODES_TRIED);
