@@ -1,5 +1,5 @@
 import { defineConfig } from '@playwright/test';
-import { DISABLED_FEATURES } from './scripts/browserArguments.mjs';
+import { DISABLE_FEATURES_FLAG } from './scripts/browserArguments.mjs';
 
 /**
  * Several people's films in step take much of the machine: one journey at a time, from the beginning, as they take minutes.
@@ -29,7 +29,7 @@ export default defineConfig({
     launchOptions: {
       executablePath: process.env.CHROMIUM,
       args: [
-        DISABLED_FEATURES,
+        DISABLE_FEATURES_FLAG,
         '--disable-quic',
         '--no-first-run',
         '--disable-background-networking',

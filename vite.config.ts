@@ -3,8 +3,8 @@ import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import packageJson from './package.json' with { type: 'json' };
 import { compileComponents } from './scripts/bundling/compileComponents.ts';
-import { compileStartAhead, preloadStart, startFiles } from './scripts/bundling/startFiles.ts';
-import { withoutRequires } from './scripts/bundling/withoutRequires.ts';
+import { replaceRequires } from './scripts/bundling/replaceRequires.ts';
+import { compileStartAhead, preloadStart, startChunks } from './scripts/bundling/startChunks.ts';
 import { root } from './scripts/processes.mjs';
 import { textsToIds } from './scripts/texts/textIds.mjs';
 
@@ -19,7 +19,7 @@ export default defineConfig(({ mode }) => ({
     textsToIds(),
     compileComponents(root),
     react(),
-    withoutRequires(),
+    replaceRequires(),
     preloadStart(),
     compileStartAhead(),
   ],
@@ -56,7 +56,7 @@ export default defineConfig(({ mode }) => ({
         assetFileNames: `${FILE_NAME}[extname]`,
         codeSplitting: {
           includeDependenciesRecursively: false,
-          groups: [{ name: startFiles() }],
+          groups: [{ name: startChunks() }],
         },
       },
     },

@@ -3,13 +3,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { openDataFolder } from '../server/dataFolder';
 import { notifyReady, portSetting, serve } from '../server/serve';
-import { popular } from './addons/cinemeta';
+import { popularTitles } from './addons/cinemeta';
 import { settingsFor } from './addresses';
-import { endAll } from './films/ffmpeg';
+import { killFfmpeg } from './films/ffmpeg';
+import { filmInputHash } from './films/filmInputHash';
 import { createFilmStore } from './films/filmStore';
-import { recipe } from './films/recipe';
 import { playable } from './library/playables';
-import { PICTURES } from './pictures';
+import { PICTURES_FOLDER } from './pictures';
 import { createSamples } from './samples';
 import { startSampleServers } from './servers/servers';
 
@@ -17,9 +17,9 @@ const isTest = process.env.KINZO_TEST === '1';
 const home = openDataFolder();
 // Each test run has a new data folder, but uses the films of earlier runs.
 const made = isTest ? join(tmpdir(), 'kinzo-sample-films') : join(home, 'films');
-const current = recipe();
+const current = filmInputHash();
 const folder = join(made, current);
-const films = createFilmStore({ folder, pictures: PICTURES });
+const films = createFilmStore({ folder, pictures: PICTURES_FOLDER });
 
 const servers = await startSampleServers({ films, home: isTest ? undefined : home });
 const served = await serve(createSamples({ hasTestControls: isTest, films, servers }), portSetting(4300));
@@ -27,7 +27,7 @@ const settings = settingsFor(served.address);
 // If the user has set another metadata add-on, its own resources apply.
 if (process.env.CINEMETA_BASE_URL) delete settings.CINEMETA_RESOURCES;
 notifyReady({ address: served.address, settings, discoveryPort: servers.discoveryPort }, async () => {
-  endAll();
+  killFfmpeg();
   servers.stop();
   served.server.closeAllConnections();
 });
@@ -37,8 +37,8 @@ if (!isTest) {
   await Promise.all(outdated.map((name) => rm(join(made, name), { recursive: true, force: true })));
 
   // Renders in advance the films that users are likely to play first.
-  const first = [...popular('movie').slice(0, 6), ...popular('series').slice(0, 2)];
-  const inAdvance = createFilmStore({ folder, pictures: PICTURES, isPatient: true });
+  const first = [...popularTitles('movie').slice(0, 6), ...popularTitles('series').slice(0, 2)];
+  const inAdvance = createFilmStore({ folder, pictures: PICTURES_FOLDER, isPatient: true });
   try {
     for (const { id, type } of first) {
       const film = playable(type === 'movie' ? id : `${id}:1:1`, Date.now());

@@ -1,15 +1,15 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { type Context, Hono } from 'hono';
-import { libraryAt, STILLS } from './library/library';
+import { libraryAt, STILL_COUNT } from './library/library';
 
-export const PICTURES = fileURLToPath(new URL('./pictures/', import.meta.url));
+export const PICTURES_FOLDER = fileURLToPath(new URL('./pictures/', import.meta.url));
 const TITLE = /tt\d{7}/;
 
 async function send(context: Context, file: string) {
   // Prevents access to other folders, since parts of the name come from the URL.
   if (file.includes('..')) return context.notFound();
-  const bytes = await readFile(PICTURES + file).catch(() => null);
+  const bytes = await readFile(PICTURES_FOLDER + file).catch(() => null);
   if (!bytes) return context.notFound();
   const type = file.endsWith('.svg') ? 'image/svg+xml' : 'image/webp';
   return context.body(new Uint8Array(bytes), 200, { 'content-type': type, 'cache-control': 'public, max-age=86400' });
@@ -19,7 +19,7 @@ async function send(context: Context, file: string) {
  * Simulates the image hosts, each with its own URL format. The images were drawn in advance (see art/) and are in
  * pictures/, in one folder per title. They are WebP files, whatever extension the URL has.
  */
-export function pictures(): Hono {
+export function pictureRoutes(): Hono {
   const app = new Hono();
   const isLarge = (size: string) => ['large', 'w1280', 'w1920', 'original'].includes(size);
   const backdrop = (id: string, size: string) => `${id}/${isLarge(size) ? 'backdrop' : 'backdrop-small'}.webp`;
@@ -32,7 +32,7 @@ export function pictures(): Hono {
   });
   app.get('/episode-art/:id{tt\\d+}/:still{\\d+}/:size', (context) => {
     const { id, still } = context.req.param();
-    return send(context, `${id}/still-${Number(still) % STILLS}.webp`);
+    return send(context, `${id}/still-${Number(still) % STILL_COUNT}.webp`);
   });
   app.get('/kitsu/anime/poster_images/:id/medium.jpg', (context) => {
     const anime = libraryAt(Date.now()).find((title) => String(title.kitsuId) === context.req.param('id'));

@@ -12,10 +12,10 @@ import { mishapRoutes } from './films/mishaps';
 import { filmRoutes, liveRoutes } from './films/routes';
 import { frontPage } from './frontPage';
 import { libraryResponse } from './libraryResponse';
-import { pictures } from './pictures';
+import { pictureRoutes } from './pictures';
 import type { SampleServers } from './servers/servers';
 import { aniSkip, introDb } from './skipTimes';
-import { subtitleFiles } from './subtitles/files';
+import { subtitleFileRoutes } from './subtitles/files';
 import { createTestControls } from './testControls';
 import { createTorrents } from './torrents';
 import { videoSite } from './videoSite';
@@ -50,7 +50,7 @@ export function createSamples({ hasTestControls, films, servers }: SamplesOption
   }
   const { addon: hive, routes: torrentRoutes } = createTorrents(films);
   for (const [path, addon] of Object.entries({ ...ADDONS, hive })) app.route(`/${path}`, serveAddon(addon));
-  app.route('/subtitle-files', subtitleFiles());
+  app.route('/subtitle-files', subtitleFileRoutes());
   app.route('/films', filmRoutes(films));
   app.route('/live', liveRoutes());
   app.route('/mishap-files', mishapRoutes());
@@ -59,7 +59,7 @@ export function createSamples({ hasTestControls, films, servers }: SamplesOption
   app.route('/video-site', videoSite());
   app.route('/', torrentRoutes);
   app.get('/badges.json', (context) => context.json(BADGE_RULES));
-  app.route('/', pictures());
+  app.route('/', pictureRoutes());
   app.get('/', (context) =>
     context.html(frontPage(new URL(context.req.url).origin, { lantern, reel, attic, hive }, servers?.addresses)),
   );

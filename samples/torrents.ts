@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import type WebTorrent from 'webtorrent';
-import { streamAddon } from './addons/streams';
+import { createStreamAddon } from './addons/streams';
 import type { FilmStore } from './films/filmStore';
 import { type Playable, playable } from './library/playables';
 import { sendFile } from './ranges';
@@ -28,7 +28,7 @@ export function createTorrents(films: FilmStore) {
   }
 
   // A torrent's hash depends on the file, so the first response for a film waits until the film is rendered.
-  const addon = streamAddon(
+  const addon = createStreamAddon(
     { id: 'home.kinzo.hive', name: 'The Hive', description: 'Torrents, shared from this computer.', path: 'hive' },
     async ({ id, origin }) => {
       const film = playable(id, Date.now());

@@ -1,7 +1,7 @@
 // Starts only the account backend, to be shared by several computers.
-import { checkStart, endWithNpm, installPackages } from './prepare.mjs';
+import { checkEnvironment, endWithNpm, installPackages } from './prepare.mjs';
 
-checkStart();
+checkEnvironment();
 endWithNpm();
 installPackages()
   .then(() => import('tsx/esm/api'))

@@ -5,10 +5,10 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { findProgram } from '../server/findProgram.mjs';
-import { DISABLED_FEATURES } from './browserArguments.mjs';
-import { checkStart, installPackages, requirePrograms, root } from './prepare.mjs';
+import { DISABLE_FEATURES_FLAG } from './browserArguments.mjs';
+import { checkEnvironment, installPackages, requirePrograms, root } from './prepare.mjs';
 
-checkStart();
+checkEnvironment();
 await installPackages();
 await requirePrograms(['chromium', 'ffmpeg']);
 // Also builds the developers' page (dev.html), which some benchmarks use. It doesn't change the app's own page.
@@ -34,7 +34,7 @@ const kinzo = await startServices({ anyPort: true, env: { KINZO_DIST: dist, KINZ
 const EAGER_SOURCE_POSITIONS = '--js-flags=--no-enable-lazy-source-positions';
 const browser = await chromium.launch({
   executablePath: findProgram('chromium'),
-  args: [DISABLED_FEATURES, EAGER_SOURCE_POSITIONS],
+  args: [DISABLE_FEATURES_FLAG, EAGER_SOURCE_POSITIONS],
 });
 try {
   const rows = [];

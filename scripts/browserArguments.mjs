@@ -29,4 +29,4 @@ const PLAYWRIGHT_DEFAULTS = [
 ];
 
 /** Chromium argument for journeys and benchmarks. */
-export const DISABLED_FEATURES = `--disable-features=${[...WINDOW_PAGES, SPARE_PROCESS, ...PLAYWRIGHT_DEFAULTS].join(',')}`;
+export const DISABLE_FEATURES_FLAG = `--disable-features=${[...WINDOW_PAGES, SPARE_PROCESS, ...PLAYWRIGHT_DEFAULTS].join(',')}`;

@@ -27,7 +27,7 @@ function fingerprint() {
 }
 
 /** URLs of a served page's files, by chunk name. */
-export async function builtFiles(app) {
+export async function fetchChunkUrls(app) {
   const response = await fetch(`${app}/.vite/manifest.json`);
   return new Map(Object.values(await response.json()).map(({ name, file }) => [name, `${app}/${file}`]));
 }

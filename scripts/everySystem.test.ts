@@ -23,7 +23,7 @@ test('the start finds its chunks when the current path differs from the real one
   const entered = join(home, 'Entered');
   symlinkSync(root, entered, 'junction');
   const program = `
-    const { preloadStart } = await import(${JSON.stringify(pathToFileURL(join(entered, 'scripts/bundling/startFiles.ts')))});
+    const { preloadStart } = await import(${JSON.stringify(pathToFileURL(join(entered, 'scripts/bundling/startChunks.ts')))});
     const { readdirSync } = await import('node:fs');
     const files = readdirSync('src', { recursive: true }).map((path) => path.replaceAll('\\\\', '/'));
     const chunk = (path) => ({ type: 'chunk', fileName: path, facadeModuleId: ${JSON.stringify(root)} + '/src/' + path, imports: [] });

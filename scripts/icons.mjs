@@ -3,7 +3,7 @@
 // strokes. Each icon becomes one path of absolute M, L, C, Q and Z commands in a square of 24 units.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { plainPath } from './plainPath.mjs';
+import { normalizePathData } from './normalizePathData.mjs';
 import { root } from './prepare.mjs';
 
 const lucideFolder = join(root, 'node_modules/lucide-react-native/dist/esm/icons');
@@ -16,7 +16,7 @@ function lucideParts(name) {
   const data = source.match(/const __iconData = ([\s\S]*?);\nconst __iconNode/)[1];
   return new Function(`return (${data}).node`)().map(([tag, a]) => {
     const n = (key) => Number(a[key] ?? 0);
-    if (tag === 'path') return plainPath(a.d);
+    if (tag === 'path') return normalizePathData(a.d);
     if (tag === 'circle') return disc(n('cx'), n('cy'), n('r'));
     if (tag === 'rect') return box(n('x'), n('y'), n('width'), n('height'), n('rx'));
     if (tag === 'line') return `M${n('x1')} ${n('y1')}L${n('x2')} ${n('y2')}`;
@@ -264,7 +264,7 @@ const drawings = {
   zap: filled('zap'),
 };
 
-const lines = Object.entries(drawings).map(([name, data]) => `  ${name}:\n    '${plainPath(data)}',`);
+const lines = Object.entries(drawings).map(([name, data]) => `  ${name}:\n    '${normalizePathData(data)}',`);
 writeFileSync(
   join(root, 'src/ui/icons/iconPaths.ts'),
   `// Written by scripts/icons.mjs: change the drawings there.

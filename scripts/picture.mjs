@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findProgram } from '../server/findProgram.mjs';
-import { DISABLED_FEATURES } from './browserArguments.mjs';
+import { DISABLE_FEATURES_FLAG } from './browserArguments.mjs';
 import { buildPage } from './build.mjs';
 import { requirePrograms, root } from './prepare.mjs';
 import { startServices } from './services.mjs';
@@ -14,7 +14,7 @@ const home = mkdtempSync(join(tmpdir(), 'kinzo-picture-'));
 const dist = join(home, 'page');
 await buildPage(dist);
 const kinzo = await startServices({ anyPort: true, env: { KINZO_DIST: dist, KINZO_HOME: home, KINZO_TEST: '1' } });
-const browser = await chromium.launch({ executablePath: findProgram('chromium'), args: [DISABLED_FEATURES] });
+const browser = await chromium.launch({ executablePath: findProgram('chromium'), args: [DISABLE_FEATURES_FLAG] });
 try {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 }, deviceScaleFactor: 2, hasTouch: true });
   page.setDefaultTimeout(120_000);

@@ -16,7 +16,7 @@ export function exitWithMessage(sentence) {
 }
 
 /** Checks for problems that would otherwise cause obscure errors minutes later. */
-export function checkStart() {
+export function checkEnvironment() {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
     exitWithMessage(`Kinzo needs Node.js 20.19 or newer; this is ${process.versions.node}.`);

@@ -3,7 +3,7 @@
 import { buildPage } from './build.mjs';
 import { describeMissingFfmpeg, exitWithMessage } from './prepare.mjs';
 import { startServices } from './services.mjs';
-import { findSharedAccounts } from './sharedAccounts.mjs';
+import { findSharedBackend } from './sharedBackend.mjs';
 
 const DEFAULT_PORT = process.env.KINZO_PORT || '4100';
 
@@ -13,7 +13,7 @@ export async function run(programs) {
   const hasSamples = process.env.KINZO_SAMPLES !== 'off';
 
   const given = process.env.API_BASE_URL;
-  const finding = given ? findSharedAccounts(given) : undefined;
+  const finding = given ? findSharedBackend(given) : undefined;
   if (!isLive) {
     const onBuild = () => console.log('Building the page ...');
     await buildPage(process.env.KINZO_DIST, onBuild).catch((error) =>

@@ -1,8 +1,8 @@
 // This file and prepare.mjs also run on old versions of Node, to report that these are too old. Everything else is
 // loaded after that check.
-import { checkStart, endWithNpm, installPackages, installPrograms } from './prepare.mjs';
+import { checkEnvironment, endWithNpm, installPackages, installPrograms } from './prepare.mjs';
 
-checkStart();
+checkEnvironment();
 endWithNpm();
 // Runs in parallel with the installation of npm packages and the build.
 const programs = installPrograms(['ffmpeg']);

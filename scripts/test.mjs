@@ -2,7 +2,7 @@
 // good.
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
-import { checkStart, installPackages, installPrograms, requirePrograms, root } from './prepare.mjs';
+import { checkEnvironment, installPackages, installPrograms, requirePrograms, root } from './prepare.mjs';
 import { runProgram } from './processes.mjs';
 
 const env = { KINZO_WORKERS: String(Math.max(2, availableParallelism() - 2)), ...process.env };
@@ -26,7 +26,7 @@ async function runAll() {
   process.exit(isGood ? 0 : 1);
 }
 
-checkStart();
+checkEnvironment();
 installPackages()
   .then(() => requirePrograms(['chromium', 'ffmpeg']))
   // Only one journey needs these. It is skipped if they are missing.

@@ -5,7 +5,7 @@ import { test as base, type Page } from '@playwright/test';
 import { startServices } from '../scripts/services.mjs';
 import { backendClient } from './backend';
 import { type FilmHost, startFilmHost } from './hosts/filmHost';
-import { type Films, hostFilms, makeFilms } from './hosts/films';
+import { type HostedFilms, hostFilms, makeFilms } from './hosts/films';
 import { makeOddFilms } from './hosts/videoOddFilms';
 import { addPictureClock } from './pages/pictureClock';
 import { resetSamples } from './samples';
@@ -25,8 +25,8 @@ export interface World {
  */
 interface WorkerFixtures {
   world: World;
-  films: Films;
-  oddFilms: Films;
+  films: HostedFilms;
+  oddFilms: HostedFilms;
   filmHost: FilmHost;
   /** A browser tab with the developer page for video. A new film replaces the previous one, as in the player. */
   player: Page;

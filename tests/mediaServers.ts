@@ -1,5 +1,5 @@
 import type { Flavor } from '../samples/servers/catalog';
-import { type LoggedRequest, SAMPLE_PASSWORD, type Switches, type Watched } from '../samples/servers/state';
+import { type LoggedRequest, SAMPLE_PASSWORD, type Switches, type WatchState } from '../samples/servers/state';
 
 export type SampleServer = Awaited<ReturnType<typeof sampleServer>>;
 
@@ -28,7 +28,7 @@ export async function sampleServer(world: { samples: string }, flavor: Flavor) {
     log: () => post<LoggedRequest[]>('/test/log'),
     revokeTokens: () => post('/test/revoke'),
     approveCode: (code: string) => post('/test/approve', { code }),
-    item: (name: string) => post<{ id: string } & Partial<Watched>>('/test/item', { name }),
+    item: (name: string) => post<{ id: string } & Partial<WatchState>>('/test/item', { name }),
     watch: (name: string, seconds: number | 'all') => post('/test/watch', { name, seconds }),
     /** Signs in without the app. */
     async signIn(deviceId: string) {

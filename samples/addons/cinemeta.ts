@@ -2,7 +2,7 @@ import { CINEMETA_RESOURCES } from '../addresses';
 import { libraryAt, seededNumber, type Title } from '../library/library';
 import { catalogPage, fullMeta, matchesSearch, preview } from './metas';
 import type { Addon } from './protocol';
-import { PLAIN, streamsOf } from './releases';
+import { PLAIN_RELEASES, streamsOf } from './releases';
 
 const GENRES =
   'Action,Adventure,Animation,Biography,Comedy,Crime,Documentary,Drama,Family,Fantasy,History,Horror,Mystery,Romance,Sci-Fi,Sport,Thriller,War,Western'.split(
@@ -40,7 +40,7 @@ function catalogs() {
 }
 
 /** Titles in the order of the "Popular" catalogue. */
-export function popular(type: Title['type']): Title[] {
+export function popularTitles(type: Title['type']): Title[] {
   return libraryAt(Date.now())
     .filter((title) => title.type === type)
     .sort(byInterest);
@@ -80,5 +80,5 @@ export const cinemeta: Addon = {
     const title = libraryAt(Date.now()).find((candidate) => candidate.id === id && candidate.type === type);
     return title ? { meta: fullMeta(title, origin), cacheMaxAge: 300, staleRevalidate: 3600, staleError: 86400 } : null;
   },
-  stream: ({ id, origin }) => ({ streams: streamsOf(PLAIN, id, 'Sample', origin) }),
+  stream: ({ id, origin }) => ({ streams: streamsOf(PLAIN_RELEASES, id, 'Sample', origin) }),
 };

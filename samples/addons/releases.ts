@@ -22,7 +22,7 @@ const SIZES: Record<Release['served'], string> = {
 };
 
 /** Releases whose names state the quality and format that are really sent. The first one is rendered fastest. */
-export const PLAIN: Release[] = [
+export const PLAIN_RELEASES: Release[] = [
   { label: '480p', tail: '480p.WEB-DL.AAC2.0.H.264-KITE', served: 'mp4' },
   { label: '480p', tail: '480p.WEBRip.DUAL.AAC2.0.H.264-TANDEM', served: 'mkv', note: '🇬🇧 🇫🇷' },
   { label: '480p', tail: '480p.HDTV.Adaptive.AAC2.0.H.264-STREAM', served: 'hls' },
@@ -30,7 +30,7 @@ export const PLAIN: Release[] = [
 ];
 
 /** Release names of nearly every kind. */
-export const REEL: Release[] = [
+export const REEL_RELEASES: Release[] = [
   {
     label: '4K DV',
     tail: '2160p.WEB-DL.DDP5.1.Atmos.DV.HDR10.HEVC-LANTERN',
@@ -67,7 +67,7 @@ export const REEL: Release[] = [
   { label: '4K', tail: '2160p.WEB-DL.HDR10.AAC2.0.HEVC-SWARM', served: 'torrent', seeders: 77 },
 ];
 
-export const ATTIC: Release[] = [
+export const ATTIC_RELEASES: Release[] = [
   { label: '[KZ+] 1080p', tail: '1080p.BluRay.REMUX.AVC.FLAC.2.0-DUST', served: 'mkv' },
   { label: '[KZ+] 1080p', tail: '1080p.WEB-DL.AAC2.0.H.264-KITE', served: 'mp4' },
   { label: '720p', tail: '720p.HDTV.AC3.x264-OWL', served: 'mp4' },

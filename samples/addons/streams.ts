@@ -1,8 +1,8 @@
 import { playable } from '../library/playables';
 import type { Addon } from './protocol';
-import { ATTIC, REEL, streamsOf } from './releases';
+import { ATTIC_RELEASES, REEL_RELEASES, streamsOf } from './releases';
 
-export function streamAddon(
+export function createStreamAddon(
   info: { id: string; name: string; description: string; path: string },
   stream: Addon['stream'],
 ) {
@@ -23,10 +23,10 @@ export function streamAddon(
 }
 
 /** Responds at once, with releases of every kind. */
-export const reel = streamAddon(
+export const reel = createStreamAddon(
   { id: 'home.kinzo.reel', name: 'Reel to Reel', description: 'Short films in every quality.', path: 'reel' },
   ({ id, origin }) => {
-    const streams = streamsOf(REEL, id, 'Reel', origin);
+    const streams = streamsOf(REEL_RELEASES, id, 'Reel', origin);
     const film = playable(id, Date.now());
     if (film) {
       const trailer = `kz-${film.title.id.slice(2)}-1`;
@@ -39,16 +39,16 @@ export const reel = streamAddon(
 const ATTIC_DELAY_MS = 6000;
 
 /** Responds after a delay, as slow add-ons do. */
-export const attic = streamAddon(
+export const attic = createStreamAddon(
   { id: 'home.kinzo.attic', name: 'The Attic', description: 'Slow to find things, but has them.', path: 'attic' },
   async ({ id, origin }) => {
     await new Promise((resolve) => setTimeout(resolve, ATTIC_DELAY_MS));
-    return { streams: streamsOf(ATTIC, id, 'Attic', origin) };
+    return { streams: streamsOf(ATTIC_RELEASES, id, 'Attic', origin) };
   },
 );
 
 /** Sources that fail, each in a different way. */
-export const mishaps = streamAddon(
+export const mishaps = createStreamAddon(
   { id: 'home.kinzo.mishaps', name: 'Mishaps', description: 'Sources that do not work.', path: 'mishaps' },
   ({ id, origin }) => {
     const film = playable(id, Date.now());

@@ -13,8 +13,8 @@ import { fileURLToPath } from 'node:url';
 import { chromium, type Page } from '@playwright/test';
 import { buildSync } from 'esbuild';
 import { findProgram } from '../../server/findProgram.mjs';
-import { libraryAt, people, STILLS, type Title } from '../library/library';
-import { LETTERINGS, STUDIOS } from './letterings';
+import { libraryAt, people, STILL_COUNT, type Title } from '../library/library';
+import { LETTERINGS, STUDIO_LETTERINGS } from './letterings';
 
 const here = dirname(fileURLToPath(import.meta.url));
 const pictures = join(here, '..', 'pictures');
@@ -108,23 +108,23 @@ const DRAW: Record<string, (page: Page, title: Title) => Promise<void>> = {
     );
   },
   async portraits(page, title) {
-    const shot = { width: 780, height: 1170, time: 3, pan: [0, -0.12] as const };
+    const options = { width: 780, height: 1170, time: 3, pan: [0, -0.12] as const };
     save(
       `${title.id}/portrait.webp`,
-      await page.evaluate(([n, s]) => window.paint(n, s, 0.76), [title.name, shot] as const),
+      await page.evaluate(([n, s]) => window.paint(n, s, 0.76), [title.name, options] as const),
     );
   },
   async backdrops(page, title) {
-    const shot = { width: 1600, height: 900, time: 3 };
+    const options = { width: 1600, height: 900, time: 3 };
     save(
       `${title.id}/backdrop.webp`,
-      await page.evaluate(([n, s]) => window.paint(n, s, 0.74), [title.name, shot] as const),
+      await page.evaluate(([n, s]) => window.paint(n, s, 0.74), [title.name, options] as const),
     );
     save(
       `${title.id}/backdrop-small.webp`,
       await page.evaluate(([n, s]) => window.paint(n, s, 0.76, 640), [
         title.name,
-        { ...shot, width: 1280, height: 720 },
+        { ...options, width: 1280, height: 720 },
       ] as const),
     );
   },
@@ -137,11 +137,11 @@ const DRAW: Record<string, (page: Page, title: Title) => Promise<void>> = {
     save(`${title.id}/credits.webp`, await page.evaluate((c) => window.credits(c, 0.8), { title: title.name, rows }));
   },
   async stills(page, title) {
-    for (let still = 0; still < STILLS; still++) {
-      const shot = { width: 960, height: 540, time: still * 7, variant: still, ...VIEWS[still] };
+    for (let still = 0; still < STILL_COUNT; still++) {
+      const options = { width: 960, height: 540, time: still * 7, variant: still, ...VIEWS[still] };
       save(
         `${title.id}/still-${still}.webp`,
-        await page.evaluate(([n, s]) => window.paint(n, s, 0.74, 480), [title.name, shot] as const),
+        await page.evaluate(([n, s]) => window.paint(n, s, 0.74, 480), [title.name, options] as const),
       );
     }
   },
@@ -183,8 +183,8 @@ async function film(page: Page, title: Title): Promise<void> {
   );
   const ended = new Promise((resolve) => encoder.once('exit', resolve));
   for (let frame = 0; frame < FRAMES; frame++) {
-    const shot = { width: 640, height: 360, time: frame / FRAME_RATE };
-    const jpeg = await page.evaluate(([n, s]) => window.frame(n, s), [title.name, shot] as const);
+    const options = { width: 640, height: 360, time: frame / FRAME_RATE };
+    const jpeg = await page.evaluate(([n, s]) => window.frame(n, s), [title.name, options] as const);
     encoder.stdin.write(Buffer.from(jpeg, 'base64'));
   }
   encoder.stdin.end();
@@ -219,7 +219,7 @@ if (isWanted('people')) {
     save(`person/${person.id}.webp`, await page.evaluate((n) => window.face(n, 0.82), person.name));
 }
 if (isWanted('studios')) {
-  for (const [name, style] of Object.entries(STUDIOS)) {
+  for (const [name, style] of Object.entries(STUDIO_LETTERINGS)) {
     save(
       `studio/${name.toLowerCase().replaceAll(' ', '-')}.webp`,
       await page.evaluate((s) => window.wordmark(s, 0.85), style),
@@ -231,8 +231,11 @@ if (isWanted('channels')) {
     ['slow', 'Slow Television'],
     ['test', 'Test Card'],
   ] as const) {
-    const shot = { width: 1280, height: 720 };
-    save(`channel/${name}.webp`, await page.evaluate(([n, s]) => window.paint(n, s, 0.8, 960), [scene, shot] as const));
+    const options = { width: 1280, height: 720 };
+    save(
+      `channel/${name}.webp`,
+      await page.evaluate(([n, s]) => window.paint(n, s, 0.8, 960), [scene, options] as const),
+    );
   }
 }
 await browser.close();

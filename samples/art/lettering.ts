@@ -1,4 +1,4 @@
-import { type Box, inkBox } from './studio';
+import { type Box, inkBox } from './sceneRenderer';
 
 export interface Lettering {
   font: string;

@@ -49,7 +49,7 @@ export const LETTERINGS: Record<string, Lettering> = {
 
 /** Logos of the studios and networks. They are dark, as on the real image service, and the app lightens them. */
 // biome-ignore format: this is a table with one name per line.
-export const STUDIOS: Record<string, Lettering> = {
+export const STUDIO_LETTERINGS: Record<string, Lettering> = {
   Northlight: { font: 'Marcellus', lines: 'NORTHLIGHT', fill: ['#111111', '#111111'], tracking: 0.2 },
   Halcyon: { font: 'Orbitron', weight: 700, lines: 'HALCYON', fill: ['#111111', '#111111'], tracking: 0.1 },
   'Canal Azul': { font: 'Pacifico', lines: 'Canal Azul', fill: ['#111111', '#111111'] },

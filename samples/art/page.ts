@@ -1,17 +1,17 @@
 import { drawFace } from './faces';
 import { type Billing, type Credits, drawCredits, drawLogo, drawPoster, type Lettering } from './lettering';
 import { LETTERINGS } from './letterings';
+import { type RenderOptions, SceneRenderer } from './sceneRenderer';
 import { SCENES } from './scenes';
-import { type Shot, Studio } from './studio';
-import { things } from './things';
+import { svgDrawings } from './svgDrawings';
 
 /** Functions that draw.ts calls in the page. */
 declare global {
   interface Window {
     names(): string[];
     /** The painted picture is scaled down to `width`. */
-    paint(name: string, shot: Shot, quality: number, width?: number): Promise<string>;
-    frame(name: string, shot: Shot): Promise<string>;
+    paint(name: string, options: RenderOptions, quality: number, width?: number): Promise<string>;
+    frame(name: string, options: RenderOptions): Promise<string>;
     face(name: string, quality: number): Promise<string>;
     poster(name: string, billing: Billing, width: number, quality: number): Promise<string>;
     logo(name: string, quality: number): Promise<string>;
@@ -21,7 +21,7 @@ declare global {
   }
 }
 
-const studio = new Studio(things);
+const renderer = new SceneRenderer(svgDrawings);
 
 async function asBase64(canvas: OffscreenCanvas, quality: number, type = 'image/webp'): Promise<string> {
   const blob = await canvas.convertToBlob({ type, quality });
@@ -40,12 +40,12 @@ function smaller(picture: OffscreenCanvas, width: number): OffscreenCanvas {
   return small;
 }
 
-window.paint = async (name, shot, quality, width = shot.width) => {
-  const painted = await studio.paint(SCENES[name]!, shot);
-  return asBase64(width === shot.width ? painted : smaller(painted, width), quality);
+window.paint = async (name, options, quality, width = options.width) => {
+  const painted = await renderer.paint(SCENES[name]!, options);
+  return asBase64(width === options.width ? painted : smaller(painted, width), quality);
 };
 /** One frame of a video clip, as JPEG for the encoder. */
-window.frame = async (name, shot) => asBase64(await studio.paint(SCENES[name]!, shot), 0.95, 'image/jpeg');
+window.frame = async (name, options) => asBase64(await renderer.paint(SCENES[name]!, options), 0.95, 'image/jpeg');
 window.face = async (name, quality) => asBase64(smaller(drawFace(name), 300), quality);
 window.wordmark = async (style, quality) => asBase64(drawLogo(style), quality);
 window.credits = async (credits, quality) => asBase64(drawCredits(credits), quality);
@@ -60,6 +60,11 @@ window.loadFont = async (family, weight, isItalic, base64) => {
 /** Paints the poster larger and then scales it down, for smooth edges. */
 window.poster = async (name, billing, width, quality) => {
   const style = LETTERINGS[name]!;
-  const painted = await studio.paint(SCENES[name]!, { width: 900, height: 1350, time: 3, pan: [0, style.shift ?? 0] });
+  const painted = await renderer.paint(SCENES[name]!, {
+    width: 900,
+    height: 1350,
+    time: 3,
+    pan: [0, style.shift ?? 0],
+  });
   return asBase64(smaller(drawPoster(painted, style, billing), width), quality);
 };

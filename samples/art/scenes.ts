@@ -1,6 +1,6 @@
+import type { Frame, Layer } from './sceneRenderer';
 import { filmScenes } from './scenesOfFilms';
 import { seriesScenes } from './scenesOfSeries';
-import type { Frame, Layer } from './studio';
 
 /** The layers of a title's picture, from back to front. */
 export type Scene = (frame: Frame) => Layer[];

@@ -7,7 +7,7 @@ import { SCENERY } from './sceneryShaders';
  * with the same names.
  */
 
-export const COMMON = `#version 300 es
+export const SHADER_HEADER = `#version 300 es
 precision highp float;
 uniform vec2 size;
 uniform vec2 ext;
@@ -41,4 +41,4 @@ void put(vec3 color, float alpha) { paint = vec4(color * alpha, alpha); }
 void shine(vec3 light) { paint = vec4(light, 0.); }
 `;
 
-export const LAYERS: Record<string, string> = { ...SCENERY, ...EFFECTS };
+export const LAYER_SHADERS: Record<string, string> = { ...SCENERY, ...EFFECTS };

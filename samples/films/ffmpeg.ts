@@ -14,7 +14,7 @@ export class FfmpegMissingError extends Error {
 /** Running ffmpeg processes, with their unfinished files. */
 const running = new Map<ChildProcess, string>();
 
-export function endAll(): void {
+export function killFfmpeg(): void {
   for (const [child, unfinished] of running) {
     child.kill('SIGKILL');
     rmSync(unfinished, { force: true });
@@ -29,7 +29,7 @@ interface Work {
 }
 
 /** Runs ffmpeg. `file` appears only when it is complete. */
-export async function make(file: string, args: string[], { input, isPatient }: Work = {}): Promise<string> {
+export async function encodeFile(file: string, args: string[], { input, isPatient }: Work = {}): Promise<string> {
   const program = findProgram('ffmpeg');
   if (!program) throw new FfmpegMissingError();
   const unfinished = join(dirname(file), `.${process.pid}-${Math.random().toString(36).slice(2)}-${basename(file)}`);

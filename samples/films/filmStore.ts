@@ -5,9 +5,9 @@ import { dirname, join } from 'node:path';
 import type { Playable } from '../library/playables';
 import { toSrt } from '../subtitles/formats';
 import { CREDITS_SECONDS, narration, signs, TITLE_SECONDS } from '../subtitles/narration';
-import { make } from './ffmpeg';
+import { encodeFile } from './ffmpeg';
 import { createFilmQueue } from './filmQueue';
-import { compose, type MoodName, moodOf, RATE } from './score';
+import { composeMusic, type MoodName, moodOf, SAMPLE_RATE } from './score';
 import { SHOT_SECONDS, type Shot, shotsOf } from './shots';
 
 export const FORMATS = ['mp4', 'mkv', 'webm', 'hls'] as const;
@@ -77,13 +77,13 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
   /** Looped music of the given length, with a fade-out. Films with the same mood and length share it. */
   const score = (mood: MoodName, seconds: number) =>
     once(`scores/${mood}-${seconds}.m4a`, async (file) => {
-      const music = await compose(mood);
-      const source = ['-f', 's16le', '-ar', String(RATE), '-ac', '2', '-i', 'pipe:0'];
+      const music = await composeMusic(mood);
+      const source = ['-f', 's16le', '-ar', String(SAMPLE_RATE), '-ac', '2', '-i', 'pipe:0'];
       const frames = music.length / 2;
       // The loop must be finite: ffmpeg 4.1 buffers the whole loop in memory before it applies `-t`.
-      const repeats = Math.ceil((seconds * RATE) / frames);
+      const repeats = Math.ceil((seconds * SAMPLE_RATE) / frames);
       const shape = `aloop=loop=${repeats}:size=${frames},afade=t=out:st=${seconds - 5}:d=5`;
-      return make(file, [...source, '-af', shape, '-t', String(seconds), ...AUDIO], {
+      return encodeFile(file, [...source, '-af', shape, '-t', String(seconds), ...AUDIO], {
         input: new Uint8Array(music.buffer),
         isPatient,
       });
@@ -93,9 +93,13 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
     once(`shots/${name}.mp4`, (file) => {
       const sources = inputs.flatMap((input) => ['-i', input]);
       const length = ['-t', String(SHOT_SECONDS), '-threads', '2'];
-      return make(file, [...sources, '-filter_complex', `${filter},setsar=1,format=yuv420p`, ...length, ...VIDEO], {
-        isPatient,
-      });
+      return encodeFile(
+        file,
+        [...sources, '-filter_complex', `${filter},setsar=1,format=yuv420p`, ...length, ...VIDEO],
+        {
+          isPatient,
+        },
+      );
     });
 
   /** Renders all shots, several in parallel, and returns their files in order. */
@@ -128,7 +132,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
     const list = files.map((path) => `file 'file:${path.replaceAll("'", "'\\''")}'`).join('\n');
     const pictures = ['-f', 'concat', '-safe', '0', '-protocol_whitelist', 'file,pipe', '-i', 'pipe:0'];
     const both = ['-i', music, '-map', '0:v', '-map', '1:a', '-c', 'copy', '-t', String(film.seconds)];
-    await make(file, [...pictures, ...both, '-metadata', `title=${film.title.name}`, ...output], {
+    await encodeFile(file, [...pictures, ...both, '-metadata', `title=${film.title.name}`, ...output], {
       input: new TextEncoder().encode(list),
       isPatient,
     });
@@ -169,7 +173,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
       const voices = ['-metadata:s:a:0', 'language=eng', '-metadata:s:a:1', 'language=fre'];
       const meta = ['-f', 'ffmetadata', '-i', join(extras, 'chapters.txt'), '-map_metadata', '5', '-map_chapters', '5'];
       const output = ['-c', 'copy', '-c:s', 'srt', ...voices, ...names, '-disposition:s:0', 'default'];
-      await make(file, [...sources, ...meta, ...maps, ...output, '-t', String(film.seconds)]);
+      await encodeFile(file, [...sources, ...meta, ...maps, ...output, '-t', String(film.seconds)]);
       await rm(extras, { recursive: true, force: true });
       return file;
     });
@@ -184,7 +188,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
       const parts = [list[0]!, list[1]!, list.at(-1)!].map((part) =>
         once(`shots/${part.name}.webm`, async (to) => {
           const video = '-an -vf scale=640:-2 -c:v libvpx-vp9 -deadline realtime -cpu-used 8 -b:v 500k -threads 1';
-          return make(to, ['-i', await shot(part), ...video.split(' ')], { isPatient });
+          return encodeFile(to, ['-i', await shot(part), ...video.split(' ')], { isPatient });
         }),
       );
       const [opening, middle, credits] = await Promise.all(parts);
@@ -195,7 +199,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
   const hls = (name: string, source: () => Promise<string>) =>
     once(filmName(name, 'hls'), async (file) => {
       const cut = '-c copy -f hls -hls_time 6 -hls_playlist_type vod -hls_segment_type mpegts'.split(' ');
-      return make(file, ['-i', await source(), ...cut, '-hls_segment_filename', join(dirname(file), '%03d.ts')]);
+      return encodeFile(file, ['-i', await source(), ...cut, '-hls_segment_filename', join(dirname(file), '%03d.ts')]);
     });
 
   const card = (ending: Exclude<Format, 'hls'>) =>
@@ -207,7 +211,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
         mkv: [...VIDEO, ...AUDIO, '-g', '24'],
         webm: '-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -b:v 400k -threads 1 -c:a libopus'.split(' '),
       };
-      return make(file, [...picture, ...tone, '-t', String(TEST_CARD_SECONDS), ...codecs[ending]]);
+      return encodeFile(file, [...picture, ...tone, '-t', String(TEST_CARD_SECONDS), ...codecs[ending]]);
     });
 
   /** Films that exist already don't wait in the queue. */

@@ -86,16 +86,16 @@ export function moodOf(title: Title): MoodName {
   return BY_GENRE.find(([pattern]) => pattern.test(title.genres.join()))?.[1] ?? 'calm';
 }
 
-export const RATE = 32_000;
+export const SAMPLE_RATE = 32_000;
 const STEP = 0.5;
 const SINE = Float32Array.from({ length: 4096 }, (_, index) => Math.sin((2 * Math.PI * index) / 4096));
 
 /** Composes music that can be looped, as 16-bit stereo samples. Yields regularly, so as not to block requests. */
-export async function compose(name: MoodName): Promise<Int16Array> {
+export async function composeMusic(name: MoodName): Promise<Int16Array> {
   const mood: Mood = MOODS[name];
   const rounds = Math.max(2, Math.round(48 / (mood.secondsPerChord * mood.chords.length)));
   const seconds = mood.secondsPerChord * mood.chords.length * rounds;
-  const length = seconds * RATE;
+  const length = seconds * SAMPLE_RATE;
   const [left, right] = [new Float32Array(length), new Float32Array(length)];
   const pitch = (halfTones: number) => mood.root * 2 ** (halfTones / 12);
   let state = name.length * 7919;
@@ -104,8 +104,8 @@ export async function compose(name: MoodName): Promise<Int16Array> {
     return state / 0x7fffffff;
   };
   const play = (at: number, lasts: number, frequency: number, volume: number, side: number, isPlucked: boolean) => {
-    const count = Math.floor(lasts * RATE);
-    const turn = (4096 * frequency) / RATE;
+    const count = Math.floor(lasts * SAMPLE_RATE);
+    const turn = (4096 * frequency) / SAMPLE_RATE;
     for (let i = 0; i < count; i++) {
       const t = i / count;
       const shape = isPlucked ? Math.exp(-5 * t) * Math.min(1, i / 90) : Math.sqrt(SINE[(2048 * t) & 4095]!);
@@ -114,7 +114,7 @@ export async function compose(name: MoodName): Promise<Int16Array> {
         SINE[(turn * i) & 4095]! +
         overtones * SINE[(2.003 * turn * i) & 4095]! +
         0.4 * overtones * SINE[(3.01 * turn * i) & 4095]!;
-      const to = (Math.floor(at * RATE) + i) % length;
+      const to = (Math.floor(at * SAMPLE_RATE) + i) % length;
       left[to]! += wave * shape * volume * (1 - side);
       right[to]! += wave * shape * volume * side;
     }
@@ -144,7 +144,7 @@ export async function compose(name: MoodName): Promise<Int16Array> {
   }
   const samples = new Int16Array(length * 2);
   for (let i = 0; i < length; i++) {
-    if (i % RATE === 0) await new Promise((resolve) => setImmediate(resolve));
+    if (i % SAMPLE_RATE === 0) await new Promise((resolve) => setImmediate(resolve));
     samples[2 * i] = Math.tanh(left[i]! * 2.4) * 26_000;
     samples[2 * i + 1] = Math.tanh(right[i]! * 2.4) * 26_000;
   }

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { libraryAt, STILLS, seededNumber } from '../library/library';
+import { libraryAt, STILL_COUNT, seededNumber } from '../library/library';
 import type { Playable } from '../library/playables';
 
 export const SHOT_SECONDS = 12;
@@ -58,7 +58,7 @@ export function shotsOf(film: Playable, pictures: string): Shot[] {
     .filter((other) => other.id !== title.id)
     .sort((a, b) => Number(title.similar.includes(b.id)) - Number(title.similar.includes(a.id)))
     .slice(0, 4);
-  const first = seededNumber(key, STILLS);
+  const first = seededNumber(key, STILL_COUNT);
   const between = Math.round(film.seconds / SHOT_SECONDS) - 2;
   // Repeats a few shots, so that less must be rendered before playback starts.
   const shots = Array.from({ length: between }, (_, index): Shot => {
@@ -66,7 +66,7 @@ export function shotsOf(film: Playable, pictures: string): Shot[] {
     const other = neighbours[(first + (round % 2)) % neighbours.length];
     if (index % 3 === 0 && existsSync(ownClip)) return scene(ownClip, title.id);
     if (index % 3 === 1 && other) return scene(join(pictures, other.id, 'moving.mp4'), other.id);
-    const still = (first + (round % 4)) % STILLS;
+    const still = (first + (round % 4)) % STILL_COUNT;
     return travel(join(own, `still-${still}.webp`), `${title.id}-still-${still}`, still);
   });
   const opening = existsSync(ownClip) ? scene(ownClip, title.id) : travel(backdrop, `${title.id}-backdrop`, 0);

@@ -54,7 +54,7 @@ export interface Title {
   episodes: Episode[];
 }
 
-export const STILLS = 8;
+export const STILL_COUNT = 8;
 
 const LIVE = [
   {
@@ -158,7 +158,7 @@ function episodesOf(info: SeriesInfo, cast: CastMember[], now: number): Episode[
         runtime: info.runtime,
         rating: isOut ? Math.round((info.rating - 0.7 + seededNumber(key, 14) / 10) * 10) / 10 : 0,
         votes: isOut ? 40 + seededNumber(`${key}v`, 900) : 0,
-        still: seededNumber(`${info.id}${season.number}`, STILLS) + index,
+        still: seededNumber(`${info.id}${season.number}`, STILL_COUNT) + index,
       };
     }),
   );

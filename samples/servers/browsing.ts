@@ -1,6 +1,6 @@
 import type { BaseItemDtoQueryResult, MediaSegmentDtoQueryResult } from '@jellyfin/sdk/lib/generated-client/models';
 import { type Context, Hono } from 'hono';
-import { PICTURES } from '../pictures';
+import { PICTURES_FOLDER } from '../pictures';
 import { sendFile } from '../ranges';
 import type { Item } from './catalog';
 import { itemResponse, segmentsOf } from './itemResponses';
@@ -105,7 +105,7 @@ export function browsingRoutes(server: ServerState): Hono {
   });
   app.get('/items/:item/images/:type{primary|backdrop}/:index?', (context) => {
     const file = requireItem(context, server).pictures[context.req.param('type') as 'primary' | 'backdrop'];
-    return sendFile(context, PICTURES + (file ?? refuse(404)), 'image/webp');
+    return sendFile(context, PICTURES_FOLDER + (file ?? refuse(404)), 'image/webp');
   });
   return app;
 }

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { BaseItemDto } from '@jellyfin/sdk/lib/generated-client/models';
 import { TEST_CARD_SECONDS } from '../films/filmStore';
-import { libraryAt, STILLS, seededNumber, type Title } from '../library/library';
+import { libraryAt, STILL_COUNT, seededNumber, type Title } from '../library/library';
 import { type Playable, playable } from '../library/playables';
 
 export type Flavor = 'jellyfin' | 'emby';
@@ -90,7 +90,7 @@ export function buildCatalog(flavor: Flavor, now: number, extraFilms: number): M
     const series = add(title.id, { ...infoOf(title), Type: 'Series' }, [shows], { pictures: picturesOf(title.id) });
     for (const { season, episode, name, overview, still } of title.episodes) {
       const film = playable(`${title.id}:${season}:${episode}`, now);
-      const pictures = { primary: `${title.id}/still-${still % STILLS}.webp` };
+      const pictures = { primary: `${title.id}/still-${still % STILL_COUNT}.webp` };
       if (film) addEpisode(series, season, episode, { Name: name, Overview: overview }, { film, pictures });
     }
   }

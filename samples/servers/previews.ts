@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { make } from '../films/ffmpeg';
+import { encodeFile } from '../films/ffmpeg';
 import { createFilmQueue } from '../films/filmQueue';
 
 /** Format of the preview images above the seek bar. Only nine fit on a sheet, so even short films have several. */
@@ -21,7 +21,7 @@ async function picturesOf(film: string, kind: string, filter: string): Promise<B
     // An earlier request in the queue may have made the same file.
     if (existsSync(file)) return file;
     await mkdir(dirname(file), { recursive: true });
-    return make(file, ['-skip_frame', 'nokey', '-i', film, '-vf', filter, '-pix_fmt', 'yuvj420p', '-q:v', '5']);
+    return encodeFile(file, ['-skip_frame', 'nokey', '-i', film, '-vf', filter, '-pix_fmt', 'yuvj420p', '-q:v', '5']);
   };
   if (!existsSync(file)) await inTurn(makeOnce);
   const bytes = await readFile(file);

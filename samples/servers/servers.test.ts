@@ -5,12 +5,12 @@ import { Jellyfin } from '@jellyfin/sdk';
 import * as sdk from '@jellyfin/sdk/lib/utils/api';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { createFilmStore } from '../films/filmStore';
-import { PICTURES } from '../pictures';
+import { PICTURES_FOLDER } from '../pictures';
 import { startSampleServers } from './servers';
 import { SAMPLE_PASSWORD } from './state';
 
 const folder = mkdtempSync(join(tmpdir(), 'kinzo-servers-'));
-const servers = await startSampleServers({ films: createFilmStore({ folder, pictures: PICTURES }) });
+const servers = await startSampleServers({ films: createFilmStore({ folder, pictures: PICTURES_FOLDER }) });
 const [jellyfin, emby] = [servers.addresses.jellyfin[0]!, servers.addresses.emby[0]!];
 beforeEach(servers.reset);
 afterAll(() => {

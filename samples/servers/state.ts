@@ -33,7 +33,7 @@ export interface Session {
   deviceId: string;
 }
 
-export interface Watched {
+export interface WatchState {
   isPlayed: boolean;
   positionTicks: number;
   lastPlayedAt: number;
@@ -61,7 +61,7 @@ interface Kept {
   /** By the hash of the token. */
   sessions: Record<string, Session>;
   /** By user id and item id. */
-  watched: Record<string, Watched>;
+  watched: Record<string, WatchState>;
 }
 
 const hashOf = (token: string) => createHash('sha256').update(token).digest('hex');
@@ -137,11 +137,11 @@ export class ServerState {
     this.save();
   }
 
-  watched(userId: string, itemId: string): Watched | undefined {
+  watched(userId: string, itemId: string): WatchState | undefined {
     return this.kept.watched[`${userId}:${itemId}`];
   }
 
-  setWatched(userId: string, itemId: string, change: Partial<Watched>): void {
+  setWatched(userId: string, itemId: string, change: Partial<WatchState>): void {
     const before = this.watched(userId, itemId) ?? { isPlayed: false, positionTicks: 0 };
     this.kept.watched[`${userId}:${itemId}`] = { ...before, lastPlayedAt: Date.now(), ...change };
     this.save();

@@ -20,7 +20,7 @@ const FILES: Record<string, Make> = {
 /** Limits the duration, which comes from the URL. Subtitles for an endless film would fill the memory. */
 const MAX_SECONDS = 6 * 3600;
 
-export function subtitleFiles(): Hono {
+export function subtitleFileRoutes(): Hono {
   const app = new Hono();
   app.get('/:film/:seconds/:file', (context) => {
     const { film, file, seconds } = context.req.param();

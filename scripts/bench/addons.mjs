@@ -1,4 +1,4 @@
-import { pageScript } from './shared/pageScript.mjs';
+import { bundleScript } from './shared/bundleScript.mjs';
 import { accountWithAddons, median, signIn, startHost } from './shared/steps.mjs';
 
 const ADDONS = 10;
@@ -53,7 +53,7 @@ export default async ({ app, backend, browser }) => {
   const host = await startAddons(() => onCatalog());
   const links = Array.from({ length: ADDONS }, (_, at) => `${host.address}/${at}/manifest.json`);
   const page = await browser.newPage({ baseURL: app, viewport: { width: 412, height: 915 } });
-  await page.addScriptTag({ content: await pageScript('src/addons/catalogs/searchRanking.ts', 'ranking') });
+  await page.addScriptTag({ content: await bundleScript('src/addons/catalogs/searchRanking.ts', 'ranking') });
   const rankings = [];
   for (let run = 0; run < RUNS; run++) rankings.push(await page.evaluate(rankingTime, HITS));
 

@@ -1,4 +1,4 @@
-import { scrollFrames } from './shared/scrollFrames.mjs';
+import { measureScrollFrames } from './shared/measureScrollFrames.mjs';
 
 const SLOWDOWN = 4;
 const REST_MS = 3000;
@@ -145,7 +145,7 @@ async function byClock(page, app) {
   };
   const [firstRow] = await slowed(steps.openLibrary);
   await steps.openGrid();
-  const frames = await slowed(() => page.evaluate(scrollFrames, ['scrollTop', REST_MS]));
+  const frames = await slowed(() => page.evaluate(measureScrollFrames, ['scrollTop', REST_MS]));
   await steps.openSearch();
   const keys = await slowed(steps.type);
   return [

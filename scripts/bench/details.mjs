@@ -1,4 +1,4 @@
-import { scrollFrames } from './shared/scrollFrames.mjs';
+import { measureScrollFrames } from './shared/measureScrollFrames.mjs';
 import { median, planSample, resetSamples } from './shared/steps.mjs';
 
 const RUNS = 5;
@@ -68,7 +68,7 @@ export default async ({ app, samples, browser }) => {
     times.push({ ...title, ...(await card.evaluate(timeOpening)) });
     if (title !== titles.at(-1)) await button('Go back').click();
   }
-  const frames = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
+  const frames = await page.evaluate(measureScrollFrames, ['scrollTop', SCROLL_MS]);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
   const rows = page.locator('[aria-description$="watched options"]');
   while ((await rows.count()) < LENGTHS.at(-1)) {
@@ -76,7 +76,7 @@ export default async ({ app, samples, browser }) => {
     await page.waitForTimeout(100);
   }
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
-  const framesOfAll = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
+  const framesOfAll = await page.evaluate(measureScrollFrames, ['scrollTop', SCROLL_MS]);
   await context.close();
   await resetSamples({ samples });
 

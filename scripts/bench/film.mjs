@@ -16,7 +16,7 @@ async function host(response) {
 }
 
 /** Median time from setting a video view's source to its first frame on screen. */
-export async function firstPicture(app, browser, engine, uri) {
+export async function timeToFirstFrame(app, browser, engine, uri) {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
   await page.goto(`${app}/dev.html?page=video&engine=${engine}`);
   const times = [];
@@ -105,8 +105,8 @@ export default async ({ app, browser, dist }) => {
     createReadStream(film, { start, end }).pipe(response);
   });
   try {
-    const own = await firstPicture(app, browser, 'exo', `${source.address}/film.mp4`);
-    const converted = await firstPicture(app, browser, 'mpv', `${source.address}/film.mp4`);
+    const own = await timeToFirstFrame(app, browser, 'exo', `${source.address}/film.mp4`);
+    const converted = await timeToFirstFrame(app, browser, 'mpv', `${source.address}/film.mp4`);
     const { growth, largest, speed } = await relayGrowth(dist);
     return [
       ["First picture of a film near by, the browser's own player", own, 'ms'],

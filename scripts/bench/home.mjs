@@ -1,4 +1,4 @@
-import { scrollFrames } from './shared/scrollFrames.mjs';
+import { measureScrollFrames } from './shared/measureScrollFrames.mjs';
 import {
   addAddons,
   backendClient,
@@ -78,8 +78,8 @@ export default async ({ app, backend, samples, browser }) => {
   }
   // Waits until the splash screen is gone and the first images are loaded.
   await page.waitForTimeout(SCROLL_MS);
-  const along = await page.evaluate(scrollFrames, ['scrollLeft', SCROLL_MS]);
-  const down = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
+  const along = await page.evaluate(measureScrollFrames, ['scrollLeft', SCROLL_MS]);
+  const down = await page.evaluate(measureScrollFrames, ['scrollTop', SCROLL_MS]);
   await session.send('Performance.enable');
   await session.send('HeapProfiler.collectGarbage');
   const { metrics } = await session.send('Performance.getMetrics');

@@ -2,8 +2,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { register } from 'tsx/esm/api';
 
 register();
-const { bothPlay, chooseSecondEngine, distanceMs, startParty } = await import('../../tests/pages/partyPlayers.ts');
-const { film, offerSources, pressControl } = await import('../../tests/pages/playerPage.ts');
+const { expectAllPlaying, chooseSecondEngine, measureDriftMs, startParty } = await import(
+  '../../tests/pages/partyPlayers.ts'
+);
+const { videoState, offerSources, pressControl } = await import('../../tests/pages/playerPage.ts');
 const { gatherPeople } = await import('../../tests/twoPeople.ts');
 
 const DELAY_MS = 200;
@@ -31,16 +33,16 @@ export default async (world) => {
 
     /** Measures the distance as soon as both players have passed `second`, before the app corrects it. */
     async function distanceFrom(second) {
-      while ((await film(guest.page)).time < second + 0.5) await sleep(50);
-      await bothPlay(host, guest);
-      return distanceMs(host, guest);
+      while ((await videoState(guest.page)).time < second + 0.5) await sleep(50);
+      await expectAllPlaying(host, guest);
+      return measureDriftMs(host, guest);
     }
     const atStart = await distanceFrom(0);
     const afterSeeks = [];
     for (let seek = 0; seek < 3; seek++) {
       await sleep(3000);
       await pressControl(host.page, /30/);
-      afterSeeks.push(await distanceFrom((await film(host.page)).time + 0.5));
+      afterSeeks.push(await distanceFrom((await videoState(host.page)).time + 0.5));
     }
     return [
       ['Party: distance of two players at the start (limit 250)', atStart, 'ms'],

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { tsImport } from 'tsx/esm/api';
-import { firstPicture } from './film.mjs';
+import { timeToFirstFrame } from './film.mjs';
 import { median } from './shared/steps.mjs';
 
 const RUNS = 7;
@@ -114,7 +114,7 @@ export default async ({ app, backend, browser }) => {
     for (const engine of ['exo', 'mpv']) {
       const times = [];
       for (let run = 0; run < RUNS; run++) times.push(await openAndLeave(engine));
-      const bare = await firstPicture(app, browser, engine, `${host.linkOf(FILES[engine])}&run`);
+      const bare = await timeToFirstFrame(app, browser, engine, `${host.linkOf(FILES[engine])}&run`);
       rows.push([`  ${engine}: usually`, median(times), 'ms'], [`  ${engine}: the bare view`, bare, 'ms']);
     }
 

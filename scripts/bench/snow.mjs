@@ -1,4 +1,4 @@
-import { scrollFrames } from './shared/scrollFrames.mjs';
+import { measureScrollFrames } from './shared/measureScrollFrames.mjs';
 import { backendClient, signIn } from './shared/steps.mjs';
 
 const SECONDS = 5;
@@ -11,7 +11,7 @@ async function homeFrames({ app, backend, browser }, season) {
   const page = await context.newPage();
   await signIn(page, await client.createAccount());
   await page.waitForTimeout(1000 * SECONDS);
-  const frames = await page.evaluate(scrollFrames, ['scrollTop', 1000 * SECONDS]);
+  const frames = await page.evaluate(measureScrollFrames, ['scrollTop', 1000 * SECONDS]);
   await context.close();
   return frames;
 }

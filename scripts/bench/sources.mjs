@@ -1,5 +1,5 @@
-import { pageScript } from './shared/pageScript.mjs';
-import { scrollFrames } from './shared/scrollFrames.mjs';
+import { bundleScript } from './shared/bundleScript.mjs';
+import { measureScrollFrames } from './shared/measureScrollFrames.mjs';
 import { addAddons, button, described, enterAsGuest, median, startHost } from './shared/steps.mjs';
 
 const STREAMS = 2000;
@@ -66,7 +66,7 @@ export default async ({ app, browser }) => {
   const context = await browser.newContext({ baseURL: app, viewport: { width: 412, height: 915 } });
   const page = await context.newPage();
 
-  await page.addScriptTag({ content: await pageScript('src/sources/ranking/streamOrdering.ts', 'ordering') });
+  await page.addScriptTag({ content: await bundleScript('src/sources/ranking/streamOrdering.ts', 'ordering') });
   const ranking = await page.evaluate(rankingTimes, [streams(STREAMS), RESPONSE_STREAMS]);
 
   await enterAsGuest(page);
@@ -84,7 +84,7 @@ export default async ({ app, browser }) => {
   // Moves the pointer away, since a touch screen has no hover.
   await page.mouse.move(0, 0);
   await slowDown(page);
-  const frames = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
+  const frames = await page.evaluate(measureScrollFrames, ['scrollTop', SCROLL_MS]);
   await context.close();
   host.stop();
   return [

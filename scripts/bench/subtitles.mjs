@@ -1,4 +1,4 @@
-import { pageScript } from './shared/pageScript.mjs';
+import { bundleScript } from './shared/bundleScript.mjs';
 
 const MODULES = {
   formats: 'samples/subtitles/formats.ts',
@@ -55,7 +55,7 @@ const CASES = [
 export default async ({ browser }) => {
   const page = await browser.newPage();
   for (const [name, file] of Object.entries(MODULES))
-    await page.addScriptTag({ content: await pageScript(file, name) });
+    await page.addScriptTag({ content: await bundleScript(file, name) });
   await page.evaluate(makeInputs);
   await (await page.context().newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: 4 });
   const rows = [];

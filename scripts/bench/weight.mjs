@@ -1,5 +1,5 @@
 import { gzipSync } from 'node:zlib';
-import { builtFiles } from '../build.mjs';
+import { fetchChunkUrls } from '../build.mjs';
 
 /**
  * Measures the total size of the files that a first visit loads from the companion, including Home's code. Text files
@@ -13,7 +13,7 @@ export default async ({ app, browser }) => {
     const isText = /javascript|css|html|json|svg/.test(response.headers()['content-type'] ?? '');
     sizes.push(response.body().then((body) => (isText ? gzipSync(body) : body).length));
   });
-  const home = page.waitForResponse((await builtFiles(app)).get('home'));
+  const home = page.waitForResponse((await fetchChunkUrls(app)).get('home'));
   await page.goto(app, { waitUntil: 'networkidle' });
   await home;
   const total = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);

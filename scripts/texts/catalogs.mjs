@@ -36,14 +36,14 @@ export const withoutContext = (text) => text.replace(/\|\w[\w ]*$/, '');
  * Returns a function that finds the ID of a text. A new text gets a hash as its ID, which is the same for every
  * developer.
  */
-export function textIds(english) {
+export function createTextIdLookup(english) {
   const ids = new Map(Object.entries(english).map(([id, text]) => [text, id]));
   return (text) => ids.get(text) ?? `~${createHash('sha256').update(text).digest().readUInt32BE(0).toString(36)}`;
 }
 
 /** Catalogue rows for the texts in the code and for the backend's errors. */
 export function shownRows(english, texts) {
-  const idOf = textIds(english);
+  const idOf = createTextIdLookup(english);
   return [
     ...Object.entries(english).filter(([id]) => isErrorKey(id)),
     ...[...new Set(texts)].map((text) => [idOf(text), text]),

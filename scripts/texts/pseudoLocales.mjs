@@ -56,7 +56,7 @@ export function accentMessage(message) {
 }
 
 /** Puts a right-to-left override around each word. */
-export function overrideMessage(message) {
+export function bidiMessage(message) {
   return mapLiterals(message, (literal) =>
     outsideTerms(literal, (piece) => piece.replace(/[^ \n]+/g, '\u202e$&\u202c')),
   );

@@ -1,13 +1,13 @@
 // Vite plugin that replaces the texts in the code with their IDs.
-import { readEnglish, shownRows, textIds, withoutContext } from './catalogs.mjs';
-import { accentMessage, overrideMessage } from './pseudoLocales.mjs';
-import { MAY_HOLD_TEXTS, sourceFiles, textCalls, textsOf, withIds } from './textsInCode.mjs';
+import { createTextIdLookup, readEnglish, shownRows, withoutContext } from './catalogs.mjs';
+import { accentMessage, bidiMessage } from './pseudoLocales.mjs';
+import { sourceFiles, TEXT_CALL_PATTERN, textCalls, textsOf, withIds } from './textsInCode.mjs';
 
 const ENGLISH = '\0virtual:catalogs/en';
 const RULES = {
   [ENGLISH]: (text) => text,
   '\0virtual:catalogs/en-XA': accentMessage,
-  '\0virtual:catalogs/ar-XB': overrideMessage,
+  '\0virtual:catalogs/ar-XB': bidiMessage,
 };
 
 const NEW_TEXTS = 'kinzo:texts';
@@ -21,7 +21,7 @@ export default catalog;`;
 /** Replaces texts with their IDs, and provides the English catalogue and the test languages generated from it. */
 export function textsToIds() {
   const english = readEnglish();
-  const idOf = textIds(english);
+  const idOf = createTextIdLookup(english);
   const parsed = new Map();
   /** The texts that the open page already has in its English catalogue. */
   let shown = new Set();
@@ -55,7 +55,7 @@ export function textsToIds() {
       },
     },
     transform: {
-      filter: { id: { include: /\.tsx?(\?|$)/, exclude: /node_modules/ }, code: MAY_HOLD_TEXTS },
+      filter: { id: { include: /\.tsx?(\?|$)/, exclude: /node_modules/ }, code: TEXT_CALL_PATTERN },
       handler(code, id) {
         const calls = callsIn(id.split('?')[0], code);
         return calls.length > 0 ? { code: withIds(code, calls, idOf), map: null } : null;

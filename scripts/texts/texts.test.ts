@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { root } from '../prepare.mjs';
-import { readEnglish, textIds } from './catalogs.mjs';
+import { createTextIdLookup, readEnglish } from './catalogs.mjs';
 import { shapeOf } from './messageShape.mjs';
-import { accentMessage, overrideMessage } from './pseudoLocales.mjs';
+import { accentMessage, bidiMessage } from './pseudoLocales.mjs';
 import { textCalls, withIds } from './textsInCode.mjs';
 import { checkTranslation, rowFaults } from './translationRules.mjs';
 import { usageFaults } from './usage.mjs';
@@ -33,13 +33,13 @@ test.each([
   '{daysCount, plural, one {{days}} other {# {days}⟦-day⟧ ⟦streak⟧}} ⟦now⟧',
 ])('turns the words of %s', (marked) => {
   const expected = marked.replaceAll('⟦', '\u202e').replaceAll('⟧', '\u202c');
-  expect(overrideMessage(marked.replace(/[⟦⟧]/g, ''))).toBe(expected);
+  expect(bidiMessage(marked.replace(/[⟦⟧]/g, ''))).toBe(expected);
 });
 
 test('every English text keeps its arguments, choices and tags in both test languages', () => {
   for (const text of Object.values(readEnglish())) {
     const shape = shapeOf(text);
-    expect([text, shapeOf(accentMessage(text)), shapeOf(overrideMessage(text))]).toEqual([text, shape, shape]);
+    expect([text, shapeOf(accentMessage(text)), shapeOf(bidiMessage(text))]).toEqual([text, shape, shape]);
   }
 });
 
@@ -78,7 +78,7 @@ t(isNew ? 'Open|verb' : "Don't", { n: t.rich('<b>{n}</b>') });
 other('Open', t(TITLES.open));`;
 
 test('texts are replaced with IDs, and line numbers stay the same', () => {
-  const idOf = textIds({ '~1': 'Open', '~2': 'Open|verb', '~3': 'A long text', '~4': "Don't" });
+  const idOf = createTextIdLookup({ '~1': 'Open', '~2': 'Open|verb', '~3': 'A long text', '~4': "Don't" });
   expect(withIds(CODE, textCalls(CODE, 'a.ts'), idOf)).toBe(`// é
 const TITLES = { open: ('~1'), long: (
 

@@ -5,7 +5,7 @@ import { parseSync, Visitor } from 'vite';
 import { root } from '../prepare.mjs';
 
 /** A quick check, since most files needn't be parsed. */
-export const MAY_HOLD_TEXTS = /\b(?:te?|rich|message)\(/;
+export const TEXT_CALL_PATTERN = /\b(?:te?|rich|message)\(/;
 
 function lookupName(callee) {
   if (callee.type === 'Identifier' && ['t', 'te', 'message'].includes(callee.name)) return callee.name;
@@ -26,7 +26,7 @@ function literalsOf(node) {
  * @returns {{ lookup: string, node: any, literals: any[] }[]}
  */
 export function textCalls(code, path) {
-  if (!MAY_HOLD_TEXTS.test(code)) return [];
+  if (!TEXT_CALL_PATTERN.test(code)) return [];
   const { program, errors } = parseSync(path, code);
   if (errors.length > 0) throw new Error(`${path}: ${errors[0].message}`);
   const calls = [];

@@ -2,17 +2,17 @@ import type { Locator, Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { expect, test, type World } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { centreOf, doubleClick, doubleTap, slowDown, tapAt, touchscreen } from '../pages/finger';
+import { centreOf, doubleClick, doubleTap, openTouchscreen, slowDown, tapAt } from '../pages/finger';
 import { button, press } from '../pages/locators';
 import {
   expectPlaying,
-  film,
   openTitle,
   pressControl,
   pressPlay,
   seekTrack,
   showControls,
   sourceRow,
+  videoState,
 } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 
@@ -48,7 +48,7 @@ const UNCOVERING: Record<string, (page: Page, world: World) => Promise<Uncoverin
       expectPressed: () => expect(page.getByRole('dialog')).toBeHidden(),
       async expectPressedOnce() {
         await pressControl(page, 'Pause');
-        expect((await film(page)).time).toBeLessThan(60);
+        expect((await videoState(page)).time).toBeLessThan(60);
       },
     };
   },
@@ -123,7 +123,7 @@ for (const [place, open] of Object.entries(UNCOVERING)) {
 test('the second tap is ignored even if it starts before the first one takes effect', async ({ page, world }) => {
   const { pressed, expectPressed, expectPressedOnce } = await UNCOVERING['the next friend request']!(page, world);
   await pressed.click({ trial: true });
-  const [finger, place, start] = [await touchscreen(page), await centreOf(pressed), Date.now()];
+  const [finger, place, start] = [await openTouchscreen(page), await centreOf(pressed), Date.now()];
   await Promise.all([finger.down(place, start), finger.up(start + 30), finger.down(place, start + 200)]);
   await expectPressed();
   await finger.up(start + 230);
@@ -218,10 +218,10 @@ test('a double tap at the side of a film seeks, also where the controls appear',
     // Retried, since a busy machine may send the second tap too late for a double tap.
     await expect(async () => {
       await expect(seekTrack(page)).toBeHidden();
-      const before = (await film(page)).time;
+      const before = (await videoState(page)).time;
       await doubleTap(page, place, async () => {});
       await expect(seekTrack(page)).toBeVisible();
-      const jump = (await film(page)).time - before;
+      const jump = (await videoState(page)).time - before;
       expect(Math.abs(jump)).toBeGreaterThan(5);
       expect(Math.abs(jump)).toBeLessThan(20);
     }).toPass({ timeout: 90_000 });

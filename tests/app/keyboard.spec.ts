@@ -4,7 +4,7 @@ import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { button } from '../pages/locators';
-import { expectPlaying, film, offerSources, seekTrack, sourceRow } from '../pages/playerPage';
+import { expectPlaying, offerSources, seekTrack, sourceRow, videoState } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 
 test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false, isMobile: false });
@@ -91,7 +91,7 @@ test('a film can be opened and closed with the keyboard alone', async ({ page, w
   await page.keyboard.press('Tab');
   await expect(seekTrack(page)).toBeVisible();
   for (let times = 0; times < 4; times++) await page.keyboard.press('ArrowRight');
-  await expect.poll(async () => (await film(page)).time).toBeGreaterThan(32);
+  await expect.poll(async () => (await videoState(page)).time).toBeGreaterThan(32);
   for (const shown of [sourceRow(page, 'Release'), page.getByTestId('title-play-button'), tab(page, 'Home')]) {
     await page.keyboard.press('Escape');
     await expect(shown).toBeVisible();

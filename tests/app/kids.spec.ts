@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { setDisk, simulateDisk } from '../fullDisk';
-import { startListHost } from '../hosts/listHost';
+import { startCatalogHost } from '../hosts/catalogHost';
 import { expect, test, type World } from '../kinzo';
 import { accountWithAddons } from '../pages/addonsPage';
 import { signIn } from '../pages/enter';
@@ -61,7 +61,7 @@ test('a kid sees no title without genres, or with foreign ones, unless it is kno
   const titles = known.map(({ imdbId: id, title: name }) => ({ id, name }));
   const genre = { name: 'genre', options: ['Acción', 'Crimen', 'Familia', 'Terror'] };
   const search = { name: 'search' };
-  const host = await startListHost({
+  const host = await startCatalogHost({
     Plain: {
       catalogs: [{ type: 'movie', id: 'all', name: 'Plain', extra: [search] }],
       titles: [...titles, { id: 'own:1', name: 'The Nun' }],

@@ -4,7 +4,7 @@ import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
-import { builtFiles } from '../../scripts/build.mjs';
+import { fetchChunkUrls } from '../../scripts/build.mjs';
 import { startCompanion } from '../hosts/ownCompanion';
 import { test as base, expect } from '../kinzo';
 import { enterAsGuest } from '../pages/enter';
@@ -37,7 +37,7 @@ const test = base.extend({
 
 test('Arabic mirrors the page, survives a restart, and loads no other language', async ({ page, baseURL }) => {
   const languages = (await readdir('src/i18n/catalogs')).map((file) => basename(file, '.json'));
-  const files = await builtFiles(baseURL);
+  const files = await fetchChunkUrls(baseURL);
   const catalogs = new Map(['en-XA', 'ar-XB', ...languages].map((language) => [files.get(language), language]));
   const fetched = new Set<string | undefined>();
   page.on('request', (request) => fetched.add(catalogs.get(request.url())));

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { builtFiles } from '../../scripts/build.mjs';
+import { fetchChunkUrls } from '../../scripts/build.mjs';
 import { backendClient } from '../backend';
 import { expect, test } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
@@ -7,7 +7,7 @@ import { enterAsGuest, signIn } from '../pages/enter';
 const sizes = { phone: { width: 412, height: 915 }, tablet: { width: 1280, height: 800 } };
 const splash = (page: Page) => page.getByLabel('Kinzo');
 const tab = (page: Page, name: string) => page.getByRole('tab', { name });
-const codeOf = async (app: string, screen: string): Promise<string> => (await builtFiles(app)).get(screen)!;
+const codeOf = async (app: string, screen: string): Promise<string> => (await fetchChunkUrls(app)).get(screen)!;
 const isShown = (page: Page, name: string) => expect(tab(page, name)).toHaveAttribute('aria-selected', 'true');
 
 /** Simulates a short loss of the network, after which the app checks its session and profiles again. */

@@ -3,7 +3,15 @@ import { expect } from '../kinzo';
 import { setAddons } from '../pages/addonsPage';
 import { watchPartOf } from '../pages/libraryPage';
 import { button, described, heading, openTab } from '../pages/locators';
-import { expectPlaying, film, offerSources, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
+import {
+  expectPlaying,
+  offerSources,
+  pauseAt,
+  pressControl,
+  pressPlay,
+  sourceRow,
+  videoState,
+} from '../pages/playerPage';
 import { type People, test as withPeople } from '../twoPeople';
 
 const ROWS = 7;
@@ -78,6 +86,6 @@ test("a film resumes at another device's position, even if the session is still 
   await page.goto('/');
   await described(page, /left$/, 'The Quiet Machine').click();
   await expectPlaying(page);
-  await expect.poll(async () => (await film(page)).time).toBeGreaterThan(100);
+  await expect.poll(async () => (await videoState(page)).time).toBeGreaterThan(100);
   expect((await history()).currentTime).toBeGreaterThanOrEqual(100);
 });

@@ -31,7 +31,7 @@ const findControl = (words: string) =>
     return control.checkVisibility({ visibilityProperty: true }) && names.some((name) => name.startsWith(words));
   }) ?? null;
 
-export function browserOver(send: Send, close: () => Promise<void>): Browser {
+export function createBrowser(send: Send, close: () => Promise<void>): Browser {
   const evaluate = async <Result, Arguments extends unknown[]>(
     script: (...given: Arguments) => Result,
     ...args: Arguments

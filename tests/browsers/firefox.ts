@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { join } from 'node:path';
-import { type Browser, browserOver, type Command, end, type Send, start, until } from './driver';
+import { type Browser, type Command, createBrowser, end, type Send, start, until } from './driver';
 
 const PREFERENCES = {
   // Any free port. Firefox writes it into the profile's folder.
@@ -80,5 +80,5 @@ export async function startFirefox(program: string, profile: string): Promise<Br
     await call(COMMANDS['execute/sync'], { script: 'window.BrowserCommands.back()', args: [] });
     await call('Marionette:SetContext', { value: 'content' });
   };
-  return browserOver(send, () => end(firefox));
+  return createBrowser(send, () => end(firefox));
 }

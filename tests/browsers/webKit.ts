@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import type { Readable } from 'node:stream';
-import { type Browser, browserOver, end, type Send, start, until } from './driver';
+import { type Browser, createBrowser, end, type Send, start, until } from './driver';
 
 async function freePort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1');
@@ -53,7 +53,7 @@ export async function startWebKit(program: string, xvfb: string, profile: string
     const path = command.replace('element/', `element/${parameters?.id}/`);
     return call('POST', `${session}/${path}`, parameters);
   };
-  return browserOver(send, async () => {
+  return createBrowser(send, async () => {
     await call('DELETE', session);
     await end(driver);
     await end(screen);

@@ -4,7 +4,7 @@ import { expect, test, type World } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { sampleTitles, watchPartOf } from '../pages/libraryPage';
 import { press } from '../pages/locators';
-import { expectPlaying, film, offerSources } from '../pages/playerPage';
+import { expectPlaying, offerSources, videoState } from '../pages/playerPage';
 import { planSample, resetSamples } from '../samples';
 
 const row = (page: Page, name: string) => page.getByRole('heading', { name, level: 2, exact: true });
@@ -76,7 +76,7 @@ test('in a wide window Play resumes the first film', async ({ page, world }) => 
   await expect(row(page, 'Continue Watching')).toBeVisible();
   await press(page, 'Play');
   await expectPlaying(page);
-  expect((await film(page)).time).toBeGreaterThan(69);
+  expect((await videoState(page)).time).toBeGreaterThan(69);
 });
 
 test('every row adapts to the width after a rotation', async ({ page, world }) => {

@@ -9,7 +9,7 @@ import { sampleServer } from '../mediaServers';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { button, field, openTab } from '../pages/locators';
-import { expectPlaying, film, pauseAt, pressControl } from '../pages/playerPage';
+import { expectPlaying, pauseAt, pressControl, videoState } from '../pages/playerPage';
 import { enterAddress, expectStatus, linkFromConnections, linkServer } from '../pages/serverPages';
 import { openSettings } from '../pages/settingsPage';
 
@@ -179,7 +179,7 @@ test("the Library tab shows a server's rows, loads more pages, and handles the s
   await server.watch('Small Hours 1x2', 80);
   await card(page, 'In progress', 'Small Hours').click();
   await expectPlaying(page);
-  expect((await film(page)).time).toBeGreaterThanOrEqual(79);
+  expect((await videoState(page)).time).toBeGreaterThanOrEqual(79);
 });
 
 test('a server is reached at its remote address, and the selected version of a film plays to its end', async ({

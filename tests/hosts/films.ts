@@ -14,14 +14,14 @@ const run = promisify(execFile);
 /** Duration of every film in seconds. */
 export const FILM_S = 20;
 /** Frequency of each language's audio track in Hz. */
-export const PITCH = { eng: 440, ger: 880 };
+export const PITCH_HZ = { eng: 440, ger: 880 };
 
 /** Draws the time in quarter seconds, as a binary number of eight black or white squares, lowest bit first. */
 const CLOCK = Array.from(
   { length: 8 },
   (_, bit) => `drawbox=x=${bit * 20}:y=0:w=20:h=20:color=white:t=fill:enable='mod(floor(t*4/${2 ** bit}),2)'`,
 );
-export const PICTURE = ['drawbox=x=0:y=0:w=160:h=20:color=black:t=fill', ...CLOCK].join(',');
+export const CLOCK_FILTER = ['drawbox=x=0:y=0:w=160:h=20:color=black:t=fill', ...CLOCK].join(',');
 
 const CUES = `WEBVTT
 
@@ -105,10 +105,10 @@ function pictureSubtitle(): Buffer {
 
 const SOURCES = [
   ...['-f', 'lavfi', '-i', `testsrc2=s=320x180:r=24:d=${FILM_S}`],
-  ...['-f', 'lavfi', '-i', `sine=${PITCH.eng}:d=${FILM_S}`, '-f', 'lavfi', '-i', `sine=${PITCH.ger}:d=${FILM_S}`],
+  ...['-f', 'lavfi', '-i', `sine=${PITCH_HZ.eng}:d=${FILM_S}`, '-f', 'lavfi', '-i', `sine=${PITCH_HZ.ger}:d=${FILM_S}`],
 ];
 const LANGUAGES = ['-metadata:s:a:0', 'language=eng', '-metadata:s:a:1', 'language=ger'];
-const BOTH = ['-map', '0:v', '-map', '1:a', '-map', '2:a', ...LANGUAGES, '-vf', PICTURE];
+const BOTH = ['-map', '0:v', '-map', '1:a', '-map', '2:a', ...LANGUAGES, '-vf', CLOCK_FILTER];
 const SEGMENTS = ['-f', 'hls', '-hls_time', '4', '-hls_playlist_type', 'vod'];
 const TEXTS = [CUES, STYLED, CHAPTERS, MASTER, CUES_LIST, HLS_CUES, DASH_CUES, TTML];
 
@@ -275,13 +275,13 @@ export async function sendFilm(
   createReadStream(path, { start, end: Math.min(end, stopAt, cut ? size / 2 : size) }).pipe(response, { end: !silent });
 }
 
-export interface Films {
+export interface HostedFilms {
   address: string;
   folder: string;
 }
 
 /** Serves the films of a folder. The first path segment selects how the host behaves. */
-export async function hostFilms(folder: string, use: (films: Films) => Promise<void>): Promise<void> {
+export async function hostFilms(folder: string, use: (films: HostedFilms) => Promise<void>): Promise<void> {
   let requests = 0;
   let isTaken = false;
   const server = createServer((request, response) => {

@@ -1,6 +1,6 @@
 import { readFile, stat, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { makeOnce, PICTURE, PITCH, runFfmpeg } from './films';
+import { CLOCK_FILTER, makeOnce, PITCH_HZ, runFfmpeg } from './films';
 
 // Films with unusual properties: distant key frames, odd audio, sizes or timestamps.
 
@@ -9,11 +9,11 @@ export const ODD_FILM_S = 60;
 const H264 = '-c:v libx264 -preset ultrafast -bf 2 -crf 34 -threads 2';
 const HLS = '-f hls -hls_time 10 -hls_playlist_type vod';
 const BASE = '-i base.mp4';
-const TWO_SOUNDS = `${BASE} -f lavfi -i sine=${PITCH.ger}:d=${ODD_FILM_S} -map 0 -map 1 -c:v copy`;
+const TWO_SOUNDS = `${BASE} -f lavfi -i sine=${PITCH_HZ.ger}:d=${ODD_FILM_S} -map 0 -map 1 -c:v copy`;
 
 /** The ffmpeg arguments for each film. A recipe can use the films before it as input. */
 const RECIPES: Record<string, string> = {
-  'base.mp4': `-f lavfi -i testsrc2=s=320x180:r=12:d=${ODD_FILM_S} -f lavfi -i sine=${PITCH.eng}:d=${ODD_FILM_S} -vf ${PICTURE} ${H264} -g 120 -sc_threshold 0 -pix_fmt yuv420p -c:a aac -aac_coder fast -movflags +faststart`,
+  'base.mp4': `-f lavfi -i testsrc2=s=320x180:r=12:d=${ODD_FILM_S} -f lavfi -i sine=${PITCH_HZ.eng}:d=${ODD_FILM_S} -vf ${CLOCK_FILTER} ${H264} -g 120 -sc_threshold 0 -pix_fmt yuv420p -c:a aac -aac_coder fast -movflags +faststart`,
   'hevc.mkv': `${BASE} -c:v libx265 -preset ultrafast -x265-params log-level=none:pools=2:keyint=120:scenecut=0 -c:a copy`,
   'ac3-default.mp4': `${BASE} -map 0 -map 0:a -c copy -c:a:0 ac3 -disposition:a:0 default -disposition:a:1 0`,
   'second-default.mp4': `${TWO_SOUNDS} -c:a aac -aac_coder fast -disposition:a:0 0 -disposition:a:1 default`,
@@ -34,7 +34,7 @@ const RECIPES: Record<string, string> = {
   'offset.mkv': `${BASE} -c copy -output_ts_offset 600`,
   'offset.mp4': `${BASE} -c copy -output_ts_offset 600`,
   // Large enough for ffmpeg to seek with a range request instead of reading on.
-  'large.mp4': `${BASE} -vf noise=alls=40:allf=t,${PICTURE} ${H264} -crf 12 -g 120 -c:a copy -movflags +faststart`,
+  'large.mp4': `${BASE} -vf noise=alls=40:allf=t,${CLOCK_FILTER} ${H264} -crf 12 -g 120 -c:a copy -movflags +faststart`,
   'index-last.mp4': `${BASE} -c copy`,
   'odd-height.mp4': `${BASE} -vf scale=320:181 -c:v mpeg4 -q:v 8 -c:a copy`,
   'no-duration.mkv': `${BASE} -c:v copy -c:a ac3 -live 1`,

@@ -10,7 +10,7 @@ export async function centreOf(target: Locator): Promise<Place> {
   return { x: x + width / 2, y: y + height / 2 };
 }
 
-export async function touchscreen(page: Page) {
+export async function openTouchscreen(page: Page) {
   const finger = await page.context().newCDPSession(page);
   const touch = (type: 'touchStart' | 'touchEnd', touchPoints: Place[], time: number) =>
     finger.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: time / 1000 });
@@ -22,7 +22,7 @@ export async function touchscreen(page: Page) {
 
 /** Sends a tap that happened at `time`, as if a busy phone had delayed the event. */
 export async function tapAt(page: Page, place: Place, time: number): Promise<void> {
-  const finger = await touchscreen(page);
+  const finger = await openTouchscreen(page);
   await Promise.all([finger.down(place, time), finger.up(time + 30)]);
 }
 

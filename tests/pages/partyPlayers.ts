@@ -39,7 +39,7 @@ export async function startParty(host: Viewer, guest: Viewer, title: string): Pr
   await button(host.page, 'Start party').click();
 }
 
-export const bothPlay = (...people: Viewer[]) => Promise.all(people.map(({ page }) => expectPlaying(page)));
+export const expectAllPlaying = (...people: Viewer[]) => Promise.all(people.map(({ page }) => expectPlaying(page)));
 
 /**
  * The playback position in ms, minus the current time while the film plays. This difference doesn't change during
@@ -51,7 +51,7 @@ const timelineOf = (page: Page) =>
     return video.currentTime * 1000 - now;
   });
 
-export async function distanceMs(one: Person, other: Person): Promise<number> {
+export async function measureDriftMs(one: Person, other: Person): Promise<number> {
   const [a, b] = await Promise.all([timelineOf(one.page), timelineOf(other.page)]);
   return Math.abs(a - b);
 }

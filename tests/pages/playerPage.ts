@@ -45,7 +45,7 @@ export async function offerSources(world: World, sources: Record<string, string>
 }
 
 /** The state of the video element, not of the controls. */
-export const film = (page: Page) =>
+export const videoState = (page: Page) =>
   page.locator('video').evaluate((video: HTMLVideoElement & { webkitAudioDecodedByteCount: number }) => ({
     time: video.currentTime,
     paused: video.paused,
@@ -58,7 +58,7 @@ export const film = (page: Page) =>
 export async function expectPlaying(page: Page): Promise<void> {
   let before = Number.POSITIVE_INFINITY;
   await expect(async () => {
-    const { frames, paused, hasSound } = await film(page);
+    const { frames, paused, hasSound } = await videoState(page);
     const moved = frames > before;
     before = frames;
     expect({ moved, paused, hasSound }).toEqual({ moved: true, paused: false, hasSound: true });

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import type { Films } from '../hosts/films';
+import type { HostedFilms } from '../hosts/films';
 import { ODD_FILM_S } from '../hosts/videoOddFilms';
 import { expect } from '../kinzo';
 import { open, reported, seek, setProps } from './videoPage';
@@ -43,7 +43,7 @@ async function expectBetween(page: Page, from: number, to: number, withSound = f
 }
 
 /** Resumes a film, plays it, seeks back and forth, and restarts it. Positions are checked while paused. */
-export async function playThrough(page: Page, films: Films, engine: string, path: string) {
+export async function playThrough(page: Page, films: HostedFilms, engine: string, path: string) {
   const expectAt = (time: number) => expectBetween(page, Math.max(0, time - 0.5), time + 0.5);
   const props = await open(page, films, engine, path, {
     source: { startPositionSeconds: 37 },

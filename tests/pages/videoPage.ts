@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import type { Films } from '../hosts/films';
+import type { HostedFilms } from '../hosts/films';
 import { expect } from '../kinzo';
 
 interface ViewProps {
@@ -16,7 +16,7 @@ let opened = 0;
 
 export async function open(
   page: Page,
-  films: Films,
+  films: HostedFilms,
   engine: string,
   path: string,
   changes: ViewProps = {},
@@ -45,7 +45,7 @@ export async function seek(page: Page, ...times: number[]): Promise<void> {
 }
 
 /** Whether the bitmap subtitle, a white box, is visible on the film's yellow background. */
-export const hasPictureSubtitle = (page: Page) =>
+export const hasBitmapSubtitle = (page: Page) =>
   page.evaluate(() => {
     const canvas = new OffscreenCanvas(320, 180).getContext('2d')!;
     canvas.drawImage(document.querySelector('video')!, 0, 0, 320, 180);
@@ -55,7 +55,7 @@ export const hasPictureSubtitle = (page: Page) =>
 const TIMEOUT_MS = 20_000;
 
 /** Waits until the film shows a moment later than `time`. */
-export async function plays(page: Page, time = 0): Promise<void> {
+export async function expectPlayingAfter(page: Page, time = 0): Promise<void> {
   await reported(page, 'onLoad');
   const shown = await page.evaluate(
     async ([from, timeout]) => {

@@ -1,10 +1,19 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
-import { hostFilms, PITCH } from '../hosts/films';
+import { hostFilms, PITCH_HZ } from '../hosts/films';
 import { expect, test } from '../kinzo';
 import { addPictureClock, pictureTime } from '../pages/pictureClock';
-import { expectPitch, hasPictureSubtitle, leave, open, plays, reported, seek, setProps } from '../pages/videoPage';
+import {
+  expectPitch,
+  expectPlayingAfter,
+  hasBitmapSubtitle,
+  leave,
+  open,
+  reported,
+  seek,
+  setProps,
+} from '../pages/videoPage';
 
 test.afterAll(({ player }) => leave(player));
 
@@ -25,15 +34,15 @@ for (const [engine, path, cue] of [
   test(`${engine} plays ${path} in both languages and from any position`, async ({ player, films }) => {
     const props = await open(player, films, engine, path, { selectedAudioTrack: { type: 'language', value: 'en' } });
     expect((await reported(player, 'onLoad')).payload.duration).toBeCloseTo(20, 1);
-    await plays(player, 0.2);
-    await expectPitch(player, PITCH.eng);
+    await expectPlayingAfter(player, 0.2);
+    await expectPitch(player, PITCH_HZ.eng);
 
     const tracks = {
       selectedAudioTrack: { type: 'index', value: 1 },
       selectedTextTrack: cue ? { type: 'index', value: 0 } : { type: 'disabled' },
     };
     await setProps(player, props, tracks);
-    await expectPitch(player, PITCH.ger);
+    await expectPitch(player, PITCH_HZ.ger);
 
     // Paused, so that a busy machine has time to check the frame.
     await setProps(player, props, { ...tracks, paused: true });
@@ -47,7 +56,7 @@ for (const [engine, path, cue] of [
       if (cue) await reported(player, 'onTimedText', words ?? '');
     }
     await setProps(player, props, tracks);
-    await plays(player, 12.5);
+    await expectPlayingAfter(player, 12.5);
     if (cue) await expect(player.getByRole('log')).toContainText(/Twelve.*"seekTime":11.65/);
   });
 }
@@ -73,29 +82,29 @@ for (const engine of ['exo', 'mpv']) {
   }) => {
     const sound = (value: number) => ({ selectedAudioTrack: { type: 'index', value } });
     const props = await open(player, films, engine, 'films/rareKeyFrames.mkv', sound(1));
-    await plays(player, 2);
+    await expectPlayingAfter(player, 2);
     const changedAt = await playedTime(player);
     await setProps(player, props, sound(0));
     await expectFollowing(player, changedAt);
-    await expectPitch(player, PITCH.eng);
+    await expectPitch(player, PITCH_HZ.eng);
   });
 }
 
 test('a bitmap subtitle is rendered, and the video continues without it', async ({ player, films }) => {
   const subtitle = { selectedTextTrack: { type: 'index', value: 0 } };
   const props = await open(player, films, 'mpv', 'films/rareKeyFrames.mkv', subtitle);
-  await plays(player, 2);
-  expect(await hasPictureSubtitle(player)).toBe(true);
+  await expectPlayingAfter(player, 2);
+  expect(await hasBitmapSubtitle(player)).toBe(true);
   const changedAt = await playedTime(player);
   await setProps(player, props, { selectedTextTrack: { type: 'disabled' } });
   await expectFollowing(player, changedAt);
-  expect(await hasPictureSubtitle(player)).toBe(false);
+  expect(await hasBitmapSubtitle(player)).toBe(false);
 });
 
 test('a film ends with its last frame, even if a bitmap subtitle lasts longer', async ({ player, films }) => {
   await open(player, films, 'mpv', 'films/rareKeyFrames.mkv', { selectedTextTrack: { type: 'index', value: 0 } });
   expect((await reported(player, 'onLoad')).payload.duration).toBeCloseTo(20, 1);
-  await plays(player);
+  await expectPlayingAfter(player);
   await seek(player, 17);
   await reported(player, 'onEnd');
 });
@@ -110,7 +119,7 @@ for (const [engine, path] of [
     films,
   }) => {
     await open(player, films, engine, path);
-    await plays(player);
+    await expectPlayingAfter(player);
     await seek(player, 20);
     await reported(player, 'onEnd');
     await expect.poll(() => pictureTime(player)).toBeGreaterThanOrEqual(19.5);
@@ -169,7 +178,7 @@ test('a subtitle shows when playback starts in the middle of it, even if reading
 
 test('many seeks in a row end at the last position', async ({ player, films }) => {
   await open(player, films, 'mpv', 'films/film.mkv');
-  await plays(player);
+  await expectPlayingAfter(player);
   await seek(player, ...Array.from({ length: 30 }, (_, index) => (index * 7) % 18), 8.5);
   await reported(player, 'onSeek', '{"seekTime":8.5}');
   // The frame of an earlier seek may be shown for a while. The condition excludes it, since those seeks went to whole
@@ -188,7 +197,7 @@ for (const engine of ['exo', 'mpv']) {
     await hostFilms(info.outputDir, async (host) => {
       await open(player, host, engine, 'films/film.webm', { source: { startPositionSeconds: 9 } });
       expect((await reported(player, 'onLoad')).payload.duration).toBe(12);
-      await plays(player, 14);
+      await expectPlayingAfter(player, 14);
       const { currentTime, seekableDuration } = (await reported(player, 'onProgress')).payload;
       // With less time left, the player would close the film.
       expect(seekableDuration - currentTime).toBeGreaterThan(1.5);
@@ -199,7 +208,7 @@ for (const engine of ['exo', 'mpv']) {
 
 test('a film that has ended stays there after another seek to its end', async ({ player, films }) => {
   await open(player, films, 'exo', 'films/film.mp4');
-  await plays(player);
+  await expectPlayingAfter(player);
   await seek(player, 25);
   await reported(player, 'onEnd');
   const isStill = await player.evaluate(async () => {
@@ -260,7 +269,7 @@ test('night mode works without an audio output', async ({ browser, world, films 
     }),
   );
   await open(page, films, 'exo', 'films/film.mp4', { nightMode: true });
-  await plays(page, 1);
+  await expectPlayingAfter(page, 1);
   expect(errors).toEqual([]);
   await page.close();
 });
@@ -281,13 +290,13 @@ test('in night mode a film pauses when its headset disconnects, and Play resumes
     };
   });
   const props = await open(page, films, 'exo', 'films/film.mp4', { nightMode: true });
-  await plays(page, 1);
+  await expectPlayingAfter(page, 1);
   await page.evaluate(() => window.dispatchEvent(new Event('headsetgone')));
   await reported(page, 'onPausedByDevice', '"paused":true');
   const pausedAt = await pictureTime(page);
   await setProps(page, props, { paused: true });
   await setProps(page, props, { paused: false });
-  await plays(page, pausedAt + 1);
+  await expectPlayingAfter(page, pausedAt + 1);
   await page.close();
 });
 
@@ -312,15 +321,15 @@ test('it also pauses without night mode, but continues automatically if there is
   const opensAfter = (time: number) =>
     expect.poll(async () => (await reported(player, 'onLoad')).payload.currentTime).toBeGreaterThan(time);
   const props = await open(player, films, 'exo', 'films/master.m3u8');
-  await plays(player, 1.5);
+  await expectPlayingAfter(player, 1.5);
   await loseOutput(['audioinput', 'audiooutput']);
   await opensAfter(1.5);
-  await plays(player, 4);
+  await expectPlayingAfter(player, 4);
   await expect(player.getByRole('log').getByText(/^onPausedByDevice/)).toHaveCount(0);
   await loseOutput(['audioinput']);
   await reported(player, 'onPausedByDevice', '"paused":true');
   await setProps(player, props, { paused: true });
   await setProps(player, props, { paused: false });
   await opensAfter(4);
-  await plays(player, 4.5);
+  await expectPlayingAfter(player, 4.5);
 });

@@ -4,13 +4,13 @@ import { findProgram } from '../../server/findProgram.mjs';
 import { startCompanion } from '../hosts/ownCompanion';
 import { expect, test } from '../kinzo';
 import { pictureTime } from '../pages/pictureClock';
-import { leave, open, plays, reported, seek } from '../pages/videoPage';
+import { expectPlayingAfter, leave, open, reported, seek } from '../pages/videoPage';
 
 test.afterAll(({ player }) => leave(player));
 
 test('a film that requires a header plays with it, and reports an error without it', async ({ player, films }) => {
   await open(player, films, 'exo', 'locked/film.mp4', { source: { headers: { 'X-Key': 'open' } } });
-  await plays(player);
+  await expectPlayingAfter(player);
   await open(player, films, 'exo', 'locked/film.mp4');
   await reported(player, 'onError', '"httpStatus":401');
 });
@@ -51,7 +51,7 @@ for (const [path, format] of [
 
 test('a film waits when its host stops sending, and reports this', async ({ player, films }) => {
   await open(player, films, 'exo', 'silent/film.mp4');
-  await plays(player);
+  await expectPlayingAfter(player);
   await reported(player, 'onBuffer', 'true');
   await expect(async () => {
     const { lastByteAgoMs, dlBps } = (await reported(player, 'onProgress')).payload;
@@ -63,7 +63,7 @@ test('a film waits when its host stops sending, and reports this', async ({ play
 
 test('the previous film is paused while the next one loads', async ({ player, films }) => {
   await open(player, films, 'mpv', 'films/film.mp4');
-  await plays(player);
+  await expectPlayingAfter(player);
   await open(player, films, 'mpv', 'mute/film.mp4');
   await reported(player, 'onBuffer', 'true');
   await expect(player.locator('video')).toHaveJSProperty('paused', true);
@@ -73,7 +73,7 @@ test('the previous film is paused while the next one loads', async ({ player, fi
 for (const engine of ['exo', 'mpv']) {
   test(`${engine} plays a film whose host doesn't state its length`, async ({ player, films }) => {
     await open(player, films, engine, 'endless/film.webm');
-    await plays(player, 0.5);
+    await expectPlayingAfter(player, 0.5);
   });
 }
 
@@ -98,9 +98,9 @@ test('without ffmpeg the second engine reports this, and the first one still pla
   await open(player, films, 'mpv', 'films/film.mp4', {}, own.address);
   await reported(player, 'onError', '"errorCode":"MPV_UNAVAILABLE"');
   await open(player, films, 'exo', 'films/film.mp4');
-  await plays(player);
+  await expectPlayingAfter(player);
   await seek(player, 10);
-  await plays(player, 9.9);
+  await expectPlayingAfter(player, 9.9);
   await player.goto('about:blank');
   own.child.kill();
 });
@@ -111,7 +111,7 @@ test('a conversion that is too slow first lowers its resolution, and then fails'
   await writeFile(slow, `#!/bin/sh\n${limit}\nexec ${findProgram('ffmpeg')} "$@"\n`, { mode: 0o755 });
   const own = await startCompanion({ KINZO_HOME: info.outputPath('home'), KINZO_PORT: '0', FFMPEG: slow });
   await open(player, films, 'mpv', 'films/hevc.mp4', {}, own.address);
-  await plays(player);
+  await expectPlayingAfter(player);
   const height = () => player.locator('video').evaluate((video: HTMLVideoElement) => video.videoHeight);
   expect(await height()).toBe(180);
   await expect.poll(height, { timeout: 90_000 }).toBe(90);
@@ -126,7 +126,7 @@ test('the last frame stays while the second engine reconnects, until the next on
   films,
 }) => {
   await open(player, films, 'mpv', 'plain/film.mp4');
-  await plays(player);
+  await expectPlayingAfter(player);
   await open(player, films, 'mpv', 'silent/film.mp4', { source: { startPositionSeconds: 15 } });
   const held = player.locator('video + canvas');
   await expect(held).toBeVisible();

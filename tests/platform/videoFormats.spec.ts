@@ -1,7 +1,7 @@
-import { PITCH } from '../hosts/films';
+import { PITCH_HZ } from '../hosts/films';
 import { expect, test } from '../kinzo';
 import { playThrough, ViewFailed } from '../pages/videoChecks';
-import { expectPitch, leave, open, plays, reported } from '../pages/videoPage';
+import { expectPitch, expectPlayingAfter, leave, open, reported } from '../pages/videoPage';
 
 test.afterAll(({ player }) => leave(player));
 
@@ -53,11 +53,11 @@ for (const [name, engines, way = 'films'] of [
 
 test('a film continues after the end of its audio', async ({ player, oddFilms }) => {
   await open(player, oddFilms, 'mpv', 'films/short-sound.mkv', { source: { startPositionSeconds: 37 } });
-  await plays(player, 39);
+  await expectPlayingAfter(player, 39);
 });
 
 test('the reported audio track is the one that plays', async ({ player, oddFilms }) => {
-  for (const [index, pitch] of [PITCH.eng, PITCH.ger].entries()) {
+  for (const [index, pitch] of [PITCH_HZ.eng, PITCH_HZ.ger].entries()) {
     await open(player, oddFilms, 'exo', 'films/second-default.mp4', {
       selectedAudioTrack: { type: 'index', value: index },
     });

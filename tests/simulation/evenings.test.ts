@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { Clock } from '#/core/clock';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
-import { FILM_S, IN_PARTY, scriptedPlayback } from '../support/scriptedPlayback';
+import { FILM_S, PARTY_PICK, scriptedPlayback } from '../support/scriptedPlayback';
 import { createRandom } from './simulatedTime';
 import { createSimulatedWorld, type SimulatedWorld } from './simulatedWorld';
 
@@ -76,7 +76,7 @@ async function spendEvening(seed: number) {
     const screen = random.pick(screens);
     const isLook = visit > 0 && random.happens(0.5);
     screen.wake(random.pick([10, 2000, 15_000]));
-    const elsewhere = [{}, { resumeTime: 0 }, { resumeTime: random.between(10, FILM_S), sourceInfo: IN_PARTY }];
+    const elsewhere = [{}, { resumeTime: 0 }, { resumeTime: random.between(10, FILM_S), sourceInfo: PARTY_PICK }];
     const player = screen.play(isLook ? random.pick(elsewhere) : {});
     await world.pass(3000);
     if (isLook) {

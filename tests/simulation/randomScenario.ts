@@ -6,10 +6,10 @@ import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { isWatchedRow } from '#/library/history/watchedRule';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import type { createSimulatedAccount } from './simulatedAccount';
-import { ACCOUNT, createPeople, PROFILES, SETTING_NAMES } from './simulatedPeople';
-import { continueWatching, FILMS, filmPlaces, listsOfAccount } from './simulatedScreens';
+import { ACCOUNT_OWNER, createPeople, PROFILES, SETTING_NAMES } from './simulatedPeople';
+import { continueWatching, FILMS, filmResumeSeconds, listsOfAccount } from './simulatedScreens';
 import { createRandom } from './simulatedTime';
-import { createSimulatedWorld, RELIABLE, type SimulatedDevice, type SimulatedWorld } from './simulatedWorld';
+import { createSimulatedWorld, RELIABLE_NETWORK, type SimulatedDevice, type SimulatedWorld } from './simulatedWorld';
 
 const MINUTE = 60_000;
 /**
@@ -84,9 +84,9 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
         .map(({ imdbId, episode }) => (episode ? `${imdbId}:1:${episode}` : imdbId))
         .sort(),
       onList: continueWatching(accountLists),
-      places: filmPlaces(accountLists),
+      places: filmResumeSeconds(accountLists),
       settings: SETTING_NAMES.map((name) => account.settings.get(profileId)?.[name] ?? settings[name]),
-      addons: account.addons.list(ACCOUNT).map(({ id, enabled }) => `${id} ${enabled}`),
+      addons: account.addons.list(ACCOUNT_OWNER).map(({ id, enabled }) => `${id} ${enabled}`),
       waiting: [],
     },
   };
@@ -158,7 +158,7 @@ export async function runScenario(seed: number, createAccount?: typeof createSim
     await pass();
   }
 
-  world.setNetwork(RELIABLE);
+  world.setNetwork(RELIABLE_NETWORK);
   for (const device of devices) device.goOnline(true);
   // Sends saves that are delayed until the app is in the background.
   for (const device of devices) device.appState('background');

@@ -26,7 +26,7 @@ const DURATION = 5400;
 /** The add-on that everyone has, with a private key in its URL. */
 export const ADDON_WITH_KEY = 'https://addon.test/a-key-of-my-own';
 
-export interface Device {
+export interface PartyDeviceOptions {
   engine?: EngineName;
   /** Network delay in each direction, to which up to `jitterMs` is added. */
   delayMs?: number;
@@ -67,7 +67,7 @@ export function createSimulatedParty(seed = 1) {
    */
   function createSocket(
     handlers: SocketHandlers,
-    { delayMs = 30, jitterMs = 0 }: Device,
+    { delayMs = 30, jitterMs = 0 }: PartyDeviceOptions,
     network: { up: boolean },
     sessionId: string,
   ) {
@@ -122,8 +122,8 @@ export function createSimulatedParty(seed = 1) {
   }
 
   /** An engine that starts and seeks with a delay, and reports its state every 250 ms. */
-  function createEngine(device: Device, position: number) {
-    const { engine = 'exo', startMs = 60, seekMs = 300, pace = 1, duration = DURATION } = device;
+  function createEngine(options: PartyDeviceOptions, position: number) {
+    const { engine = 'exo', startMs = 60, seekMs = 300, pace = 1, duration = DURATION } = options;
     const opening = { activeEngine: engine, paused: false, syncRate: 1, buffering: true, duration: 0, loaded: false };
     const store = createStore(() => opening as PlayerEngineState);
     const film = { position, starved: false, seeks: 0 };
@@ -172,10 +172,10 @@ export function createSimulatedParty(seed = 1) {
   }
 
   /** Adds a device. Calling it again with the same `userId` adds another device of that account. */
-  function arrive(userId: string, device: Device = {}) {
+  function arrive(userId: string, options: PartyDeviceOptions = {}) {
     const sessionId = `session-${userIds.push(userId)}`;
     const network = { up: true };
-    const ownClock = { ...clock, now: () => clock.now() + (device.clockAheadMs ?? 0) };
+    const ownClock = { ...clock, now: () => clock.now() + (options.clockAheadMs ?? 0) };
     const shown: string[] = [];
     const reports: string[] = [];
     let token = userId;
@@ -194,7 +194,7 @@ export function createSimulatedParty(seed = 1) {
       const friends = userIds.map((id) => ({ userId: id, activities: backend.presence.activitiesOf(id) }));
       // A copy, since the data may change during the delay.
       const data = structuredClone(path === '/friends/requests' ? requests : friends);
-      await new Promise<void>((resolve) => clock.after(2 * (device.delayMs ?? 30), resolve));
+      await new Promise<void>((resolve) => clock.after(2 * (options.delayMs ?? 30), resolve));
       return { data: { data } };
     };
     const service = createWatchPartyService({
@@ -205,7 +205,7 @@ export function createSimulatedParty(seed = 1) {
       reportConnectFailure() {},
       shareablePoster: (title) => shareablePoster(title, [`${ADDON_WITH_KEY}/manifest.json`]),
       createSocket(handlers) {
-        const made = createSocket(handlers, device, network, sessionId);
+        const made = createSocket(handlers, options, network, sessionId);
         drop = made.drop;
         drops.add(drop);
         return made.socket;
@@ -251,7 +251,7 @@ export function createSimulatedParty(seed = 1) {
       },
       openPlayer(resumeAt = 0, episode = party.getState().media?.episode) {
         party.getState().setPlace('film');
-        const { playback, film } = createEngine(device, resumeAt);
+        const { playback, film } = createEngine(options, resumeAt);
         const view = createStore(() => IN_SYNC);
         const transport = createTransport({ playback, clock, party: party.getState, showJump() {} });
         const report = (type: string, context: string) => reports.push(`${type} ${context}`);
@@ -279,7 +279,7 @@ export function createSimulatedParty(seed = 1) {
     sleep,
     arrive,
     answered,
-    async lobby(devices: [Device?, Device?] = [], rules: Partial<PartySettings> = {}) {
+    async lobby(devices: [PartyDeviceOptions?, PartyDeviceOptions?] = [], rules: Partial<PartySettings> = {}) {
       const [host, guest] = [arrive('anna', devices[0]), arrive('ben', devices[1])];
       await pass(3000);
       const media = { imdbId: 'tt1', type: 'movie', title: 'Film' };

@@ -6,7 +6,7 @@ import { type HistoryItem, historyItemKey } from '#/library/history/historyItem'
 import { isWatchedRow } from '#/library/history/watchedRule';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import type { ProfileLists } from '#/library/store/libraryLists';
-import { continueWatching, FILMS, listsOfAccount, SERIES, titleAsKnown } from './simulatedScreens';
+import { continueWatching, FILMS, listsOfAccount, SERIES, titleSnapshot } from './simulatedScreens';
 import type { Random } from './simulatedTime';
 import type { SimulatedDevice, SimulatedWorld } from './simulatedWorld';
 
@@ -23,7 +23,7 @@ const SETTINGS = {
 export const SETTING_NAMES = Object.keys(SETTINGS) as (keyof typeof SETTINGS)[];
 const ADDONS = ['one', 'two', 'three'];
 /** The owner of add-ons, which belong to the account rather than a profile. */
-export const ACCOUNT = 'account';
+export const ACCOUNT_OWNER = 'account';
 const DURATION = 6000;
 const NOWHERE = 'nowhere';
 /** The editable properties of a title. */
@@ -328,13 +328,13 @@ export function createPeople(
     const id = random.pick(ADDONS);
     const { addons, installAddon, removeAddon, toggleAddon } = device.addons();
     const installed = addons.find((addon) => addon.id === id);
-    const row = () => account.addons.get(ACCOUNT, id);
+    const row = () => account.addons.get(ACCOUNT_OWNER, id);
     const list = {
       key: 'addon ',
       isChangedOn: ({ storage }: SimulatedDevice) => storage.getItem('addonsListUnsent') !== null,
     };
     const noteAddon = (what: string, holds: () => boolean) =>
-      noteShared(device, `addon ${id}`, list, `${what} ${id}`, holds, ACCOUNT);
+      noteShared(device, `addon ${id}`, list, `${what} ${id}`, holds, ACCOUNT_OWNER);
     if (!installed) {
       void installAddon(`https://${id}.test/manifest.json`, { id, name: id, version: '1' });
       noteAddon('installs', () => row() !== null);
@@ -358,11 +358,11 @@ export function createPeople(
     const profileId = device.profileId();
     if (profileId === GUEST_PROFILE_ID) return true;
     if (clearing.includes(profileId)) return false;
-    const expected = titleAsKnown(listsOfAccount(account, profileId), imdbId);
+    const expected = titleSnapshot(listsOfAccount(account, profileId), imdbId);
     return [device, ...devices].every(
       (other) =>
         !other.storage.getAllKeys().some((key) => key.startsWith('pending_') && key.endsWith(profileId)) &&
-        (other.profileId() !== profileId || titleAsKnown(other.library(), imdbId) === expected),
+        (other.profileId() !== profileId || titleSnapshot(other.library(), imdbId) === expected),
     );
   }
 

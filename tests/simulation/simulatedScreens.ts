@@ -40,11 +40,11 @@ export function continueWatching(lists: ProfileLists): string[] {
 }
 
 /** The positions from which the films' pages resume. */
-export const filmPlaces = ({ history, library }: ProfileLists): (number | undefined)[] =>
+export const filmResumeSeconds = ({ history, library }: ProfileLists): (number | undefined)[] =>
   FILMS.map((id) => resumeSecondsFor(withMarkedFilms(history, library).find((row) => row.imdbId === id)));
 
 /** All data that determines a title's entry in "continue watching". */
-export const titleAsKnown = ({ history, library, cwDismissals }: ProfileLists, imdbId: string): string =>
+export const titleSnapshot = ({ history, library, cwDismissals }: ProfileLists, imdbId: string): string =>
   JSON.stringify([
     library
       .filter((row) => row.imdbId === imdbId)

@@ -20,7 +20,7 @@ interface NetworkConditions {
   refused: number;
 }
 
-export const RELIABLE: NetworkConditions = { lost: 0, repeated: 0, slow: 0, intercepted: 0, refused: 0 };
+export const RELIABLE_NETWORK: NetworkConditions = { lost: 0, repeated: 0, slow: 0, intercepted: 0, refused: 0 };
 
 interface DeviceOptions {
   isOnline?: boolean;
@@ -41,7 +41,7 @@ export type SimulatedDevice = ReturnType<SimulatedWorld['addDevice']>;
 export function createSimulatedWorld(random: Random, createAccount = createSimulatedAccount) {
   const time = createSimulatedTime(Date.parse('2026-03-01T12:00:00.000Z'));
   const { clock } = time;
-  let network = RELIABLE;
+  let network = RELIABLE_NETWORK;
   const requests: SimulatedRequest[] = [];
   /** Returns the status of a refused request, or undefined to process it. */
   let refuse: (request: SimulatedRequest) => number | undefined = () => undefined;

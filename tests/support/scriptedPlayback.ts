@@ -26,7 +26,7 @@ const VIEWERS_PICK: SourceInfo = {
   canFindAgain: false,
   failedBefore: 0,
 };
-export const IN_PARTY: SourceInfo = { ...VIEWERS_PICK, inParty: true };
+export const PARTY_PICK: SourceInfo = { ...VIEWERS_PICK, inParty: true };
 export const FOURTH_PICK_OF_APP: SourceInfo = { ...VIEWERS_PICK, appPick: true, failedBefore: 3 };
 
 export const statusFailure = (status: number): VideoFailure => ({
@@ -34,7 +34,10 @@ export const statusFailure = (status: number): VideoFailure => ({
   errorString: `HTTP error ${status}`,
   causeMessage: `Response code: ${status}`,
 });
-export const LOST: VideoFailure = { errorCode: 'ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', errorString: 'lost' };
+export const CONNECTION_LOST: VideoFailure = {
+  errorCode: 'ERROR_CODE_IO_NETWORK_CONNECTION_FAILED',
+  errorString: 'lost',
+};
 export const NO_DECODER: VideoFailure = { errorCode: 'ERROR_CODE_DECODING_FAILED', errorString: 'No audio/ac3' };
 
 export const sessionOf = (source: Partial<PlayerSourceParams> = {}, videoPlayerEngine: VideoPlayerEngine = 'auto') =>

@@ -30,7 +30,7 @@ export const cueTimesOf = (cues: SubtitleCue[]) => ({
 });
 
 /** A response that counts the bytes read, and throws after it is closed. */
-export function openResponse(status: number, body: Iterable<Uint8Array> | AsyncIterable<Uint8Array>, headers = {}) {
+export function fakeOpenResponse(status: number, body: Iterable<Uint8Array> | AsyncIterable<Uint8Array>, headers = {}) {
   const seen = { bytes: 0, isClosed: false };
   async function* chunks() {
     for await (const chunk of body) {

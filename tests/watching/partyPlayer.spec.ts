@@ -4,14 +4,14 @@ import { expectAccessible } from '../pages/accessibility';
 import { sampleTitles, watchPartOf } from '../pages/libraryPage';
 import { button, described } from '../pages/locators';
 import {
-  bothPlay,
   chooseSecondEngine,
-  distanceMs,
+  expectAllPlaying,
   inviteToParty,
+  measureDriftMs,
   meetInLobby,
   startParty,
 } from '../pages/partyPlayers';
-import { film, offerSources, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
+import { offerSources, openTitle, pauseAt, pressControl, pressPlay, sourceRow, videoState } from '../pages/playerPage';
 import { planStreams } from '../pages/sourcesPage';
 import { planSample, resetSamples } from '../samples';
 import { befriend, type People, type Person, test } from '../twoPeople';
@@ -27,12 +27,12 @@ async function watchTogether(people: People, world: World, title: string, { onBo
   if (onBothEngines) await chooseSecondEngine(ben);
   await startParty(anna, ben, title);
   await Promise.all([anna, ben].map(({ page }) => expect(page.getByText('Starting together…')).toBeVisible(TIMEOUT)));
-  await bothPlay(anna, ben);
+  await expectAllPlaying(anna, ben);
   return { anna, ben };
 }
 
 const expectInStep = (one: Person, other: Person) =>
-  expect.poll(() => distanceMs(one, other), TIMEOUT).toBeLessThan(250);
+  expect.poll(() => measureDriftMs(one, other), TIMEOUT).toBeLessThan(250);
 
 async function pickEpisode({ page }: Person, episode: number): Promise<void> {
   await pressControl(page, 'Episodes');
@@ -62,7 +62,7 @@ test('two people with different engines start, pause, seek and chat together, an
   await expectInStep(anna, ben);
 
   await pressControl(ben.page, 'Pause');
-  await expect.poll(async () => (await film(anna.page)).paused).toBe(true);
+  await expect.poll(async () => (await videoState(anna.page)).paused).toBe(true);
   await expect(ben.page.getByText('MPV', { exact: true }).filter({ visible: true })).toBeVisible();
   await pressControl(ben.page, 'Watch party chat');
   const field = ben.page.getByRole('textbox', { name: 'Message the watch party' });
@@ -77,11 +77,11 @@ test('two people with different engines start, pause, seek and chat together, an
   for (const { page } of [anna, ben]) await page.keyboard.press('Escape');
 
   await pressControl(anna.page, 'Play');
-  await bothPlay(anna, ben);
-  const { time } = await film(anna.page);
+  await expectAllPlaying(anna, ben);
+  const { time } = await videoState(anna.page);
   await pressControl(anna.page, /30/);
-  await expect.poll(async () => (await film(ben.page)).time).toBeGreaterThan(time + 30);
-  await bothPlay(anna, ben);
+  await expect.poll(async () => (await videoState(ben.page)).time).toBeGreaterThan(time + 30);
+  await expectAllPlaying(anna, ben);
   await expectInStep(anna, ben);
 
   // For this episode each person gets a different release.
@@ -96,7 +96,7 @@ test('two people with different engines start, pause, seek and chat together, an
   }
   await pickEpisode(anna, 2);
   await expect(ben.page.getByText('Starting together…')).toBeVisible(TIMEOUT);
-  await bothPlay(anna, ben);
+  await expectAllPlaying(anna, ben);
   await expectInStep(anna, ben);
   await pressControl(ben.page, 'Pause');
   await expect(ben.page.getByText(/E2\b/).filter({ visible: true })).toBeVisible();
@@ -109,8 +109,8 @@ test('two people with different engines start, pause, seek and chat together, an
 
   // A guest who picks another episode watches it alone.
   await pickEpisode(ben, 3);
-  await bothPlay(ben);
-  expect((await film(anna.page)).paused).toBe(true);
+  await expectAllPlaying(ben);
+  expect((await videoState(anna.page)).paused).toBe(true);
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
@@ -129,18 +129,18 @@ test('a guest who returned to Home is told that the film starts, and can join in
   await openTitle(ben.page, 'Static Bloom');
   await button(ben.page, 'More title actions').click();
   await button(anna.page, 'Start party').click();
-  await bothPlay(anna);
+  await expectAllPlaying(anna);
   const started = ben.page.getByRole('dialog', { name: 'The host has started The Quiet Machine' });
   await expect(started).toHaveCount(0);
   await ben.page.keyboard.press('Escape');
   await expect(started).toBeVisible();
   await button(ben.page, 'Not now').click(TIMEOUT);
   await ben.page.goBack();
-  await expect.poll(async () => (await film(anna.page)).time, TIMEOUT).toBeGreaterThan(8);
+  await expect.poll(async () => (await videoState(anna.page)).time, TIMEOUT).toBeGreaterThan(8);
   await button(ben.page, 'Friends').click();
   await button(ben.page, 'Open').click();
   await button(ben.page, 'Join now').click(TIMEOUT);
-  await bothPlay(anna, ben);
+  await expectAllPlaying(anna, ben);
   await expectInStep(anna, ben);
   await pressControl(ben.page, 'Watch party chat');
   expect([...anna.errors, ...ben.errors]).toEqual([]);
@@ -156,7 +156,7 @@ test('leaving before the film starts asks the host to confirm, and a guest’s o
   await ben.page.goBack();
   await pressPlay(ben.page, 'The Last Lamplighter');
   await sourceRow(ben.page, 'Test card').click();
-  await bothPlay(ben);
+  await expectAllPlaying(ben);
 
   await resetSamples(world);
   await planSample(world, { path: '/cinemeta/stream/', delayMs: 120_000, times: 1 });
@@ -167,11 +167,11 @@ test('leaving before the film starts asks the host to confirm, and a guest’s o
   await question.getByRole('button', { name: 'Keep it open' }).click(TIMEOUT);
   // Back in the lobby, the host can choose a source again and start.
   await button(anna.page, 'Start party').click(TIMEOUT);
-  await bothPlay(anna);
+  await expectAllPlaying(anna);
   await anna.page.goBack();
   await question.getByRole('button', { name: 'End party' }).click(TIMEOUT);
   await expect(ben.page.getByRole('dialog', { name: /^The host has started/ })).toBeHidden(TIMEOUT);
-  await bothPlay(ben);
+  await expectAllPlaying(ben);
   await expect(ben.page.getByText('Watch party ended')).toHaveCount(0);
   await ben.page.keyboard.press('Escape');
   await ben.page.getByRole('dialog', { name: 'Watch party ended' }).getByRole('button', { name: 'OK' }).click(TIMEOUT);
@@ -199,11 +199,11 @@ test("a party resumes at the host’s position with the files chosen for it, and
     await button(ben.page, 'Ready').click();
     await button(anna.page, 'Start party').click();
     await Promise.all(requests);
-    await bothPlay(anna, ben);
+    await expectAllPlaying(anna, ben);
   };
   const endAt = async (second: number) => {
     await pauseAt(anna.page, second);
-    await expect.poll(async () => Math.abs((await film(ben.page)).time - second)).toBeLessThan(1);
+    await expect.poll(async () => Math.abs((await videoState(ben.page)).time - second)).toBeLessThan(1);
     await pressControl(anna.page, 'Close player');
     await button(anna.page, 'End party').click();
     await button(ben.page, 'Back to home').click(TIMEOUT);
@@ -223,7 +223,7 @@ test("a party resumes at the host’s position with the files chosen for it, and
 
   await inviteToParty(anna, ben);
   await startWith('English');
-  for (const { page } of [anna, ben]) expect((await film(page)).time).toBeGreaterThan(59);
+  for (const { page } of [anna, ben]) expect((await videoState(page)).time).toBeGreaterThan(59);
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
@@ -234,10 +234,10 @@ test('a guest is in sync again after 20 s offline, and both are told when the ba
   const { anna, ben } = await watchTogether(people, world, 'The Quiet Machine');
   ben.line.cut();
   await expect(ben.page.getByText('Connection lost. Reconnecting...')).toBeVisible();
-  const { time } = await film(ben.page);
+  const { time } = await videoState(ben.page);
   await pressControl(anna.page, /10/);
-  await expect.poll(async () => (await film(ben.page)).time, TIMEOUT).toBeGreaterThan(time + 20);
-  expect(await distanceMs(anna, ben)).toBeGreaterThan(1000);
+  await expect.poll(async () => (await videoState(ben.page)).time, TIMEOUT).toBeGreaterThan(time + 20);
+  expect(await measureDriftMs(anna, ben)).toBeGreaterThan(1000);
   ben.line.mend();
   // Browsers send this event when the network returns.
   await ben.page.evaluate(() => dispatchEvent(new Event('online')));
@@ -282,15 +282,15 @@ test('the start and the next episode wait for a slow guest, and include guests w
   await button(cleo.page, /WATCH PARTY · LIVE/).click(TIMEOUT);
   await expect(cleo.page.getByText('Getting everyone ready…')).toBeVisible(TIMEOUT);
   for (const release of releases) await release();
-  await bothPlay(anna, ben, cleo);
+  await expectAllPlaying(anna, ben, cleo);
   for (const guest of [ben, cleo]) await expectInStep(anna, guest);
 
   const release = await holdFilm(ben);
   await pickEpisode(anna, 2);
   await expect(waitsForBen).toBeVisible(TIMEOUT);
-  expect((await film(anna.page)).time).toBeLessThan(0.5);
+  expect((await videoState(anna.page)).time).toBeLessThan(0.5);
   await release();
-  await bothPlay(anna, ben, cleo);
+  await expectAllPlaying(anna, ben, cleo);
   for (const guest of [ben, cleo]) await expectInStep(anna, guest);
   expect([...anna.errors, ...ben.errors, ...cleo.errors]).toEqual([]);
 });
@@ -325,7 +325,7 @@ test('guests whose film failed rejoin when the host restarts it or picks another
   await expect(anna.page.getByText('Waiting for cleo to finish loading…')).toBeVisible(TIMEOUT);
 
   await pickEpisode(anna, 2);
-  await bothPlay(anna, ben, cleo);
+  await expectAllPlaying(anna, ben, cleo);
   for (const guest of [ben, cleo]) await expectInStep(anna, guest);
   expect([...anna.errors, ...ben.errors, ...cleo.errors]).toEqual([]);
 });

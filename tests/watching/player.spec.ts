@@ -6,7 +6,6 @@ import { enterAsGuest, signIn } from '../pages/enter';
 import { button, described } from '../pages/locators';
 import {
   expectPlaying,
-  film,
   offerSources,
   openTitle,
   pauseAt,
@@ -17,6 +16,7 @@ import {
   showControls,
   shownSeconds,
   sourceRow,
+  videoState,
 } from '../pages/playerPage';
 import { planSample, resetSamples } from '../samples';
 
@@ -106,7 +106,7 @@ test('a guest plays a film from Home, and can resume it from Continue Watching',
 
   await continueCard(page).click();
   await expectPlaying(page);
-  expect((await film(page)).time).toBeGreaterThan(69);
+  expect((await videoState(page)).time).toBeGreaterThan(69);
 
   // An accidental seek to the end keeps the player open, with a button to undo it.
   const slipToEnd = async () => {
@@ -151,8 +151,8 @@ test('the controls stay visible while a film loads slowly, and while they have t
   await expect(button(page, 'Pause')).toBeVisible({ timeout: 1 });
   await page.keyboard.press('Tab');
   await page.keyboard.press('Tab');
-  const { time } = await film(page);
-  await expect.poll(async () => (await film(page)).time).toBeGreaterThan(time + 6);
+  const { time } = await videoState(page);
+  await expect.poll(async () => (await videoState(page)).time).toBeGreaterThan(time + 6);
   await expect(page.locator(':focus')).toBeVisible();
 });
 
@@ -183,7 +183,7 @@ test('touch seeks by dragging, jumps by double taps and holds for double speed',
     await expect(seekTrack(page)).toHaveAttribute('aria-valuenow', '5');
     await touch(end);
     await expect(page.getByRole('tooltip')).toBeHidden();
-    await expect.poll(async () => Math.floor((await film(page)).time)).toBe(position);
+    await expect.poll(async () => Math.floor((await videoState(page)).time)).toBe(position);
   }
 
   await pressControl(page, 'Play');
@@ -191,9 +191,9 @@ test('touch seeks by dragging, jumps by double taps and holds for double speed',
   await touch('touchStart', { x: 700, y: 200 });
   await expect(page.getByRole('status', { name: 'Playing at 2 times speed' })).toHaveText('2x');
   await touch('touchMove', { x: 300, y: 100 });
-  await expect.poll(async () => (await film(page)).rate).toBe(2);
+  await expect.poll(async () => (await videoState(page)).rate).toBe(2);
   await touch('touchEnd');
-  await expect.poll(async () => (await film(page)).rate).toBe(1);
+  await expect.poll(async () => (await videoState(page)).rate).toBe(1);
   await expect(seekTrack(page)).toBeHidden();
 
   // The paused clock keeps two taps close together, even on a busy machine.
@@ -204,7 +204,7 @@ test('touch seeks by dragging, jumps by double taps and holds for double speed',
     for (const _ of [1, 2]) await page.touchscreen.tap(850, 150);
     await expect(page.getByText(sum)).toBeVisible();
   }
-  await expect.poll(async () => Math.floor((await film(page)).time)).toBe(60);
+  await expect.poll(async () => Math.floor((await videoState(page)).time)).toBe(60);
 });
 
 test.describe('at a computer', () => {
@@ -246,7 +246,7 @@ test.describe('at a computer', () => {
     await page.keyboard.press('Space');
     await expect(page.getByRole('radio', { name: /^1x/ })).toBeFocused();
     for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
-    await expect.poll(() => film(page)).toMatchObject({ rate: 1.25, paused: false });
+    await expect.poll(() => videoState(page)).toMatchObject({ rate: 1.25, paused: false });
 
     await pressControl(page, 'Subtitles');
     await expectAccessible(page);
@@ -261,7 +261,7 @@ test.describe('at a computer', () => {
       ['pause', true],
     ] as const) {
       await page.evaluate((name) => mediaKeys[name]?.({ action: name as MediaSessionAction }), key);
-      await expect.poll(async () => (await film(page)).paused).toBe(paused);
+      await expect.poll(async () => (await videoState(page)).paused).toBe(paused);
     }
     await expect(button(page, 'Play')).toBeVisible();
 
@@ -313,7 +313,7 @@ test('a film whose autoplay is blocked waits with its Play button', async ({ pla
     await expect(page.getByRole('progressbar')).toBeHidden();
     await button(page, 'Play').click();
     await expectPlaying(page);
-    expect((await film(page)).time).toBeGreaterThan(29);
+    expect((await videoState(page)).time).toBeGreaterThan(29);
   } finally {
     await browser.close();
   }
@@ -449,7 +449,7 @@ test('Skip seeks to the end of the intro, and the next episode uses the same rel
   expect(await isFull()).toBe(true);
   await expect(page.getByText('S01E02: Test Pattern')).toBeHidden();
   await expectPlaying(page);
-  expect((await film(page)).time).toBeLessThan(60);
+  expect((await videoState(page)).time).toBeLessThan(60);
   expect(await isFull()).toBe(true);
 
   await pressControl(page, 'Change source');

@@ -7,7 +7,6 @@ import { signIn } from '../pages/enter';
 import { button, described, openTab } from '../pages/locators';
 import {
   expectPlaying,
-  film,
   offerSources,
   openTitle,
   pauseAt,
@@ -15,6 +14,7 @@ import {
   pressControl,
   pressPlay,
   sourceRow,
+  videoState,
 } from '../pages/playerPage';
 import { expectStatus, linkServer } from '../pages/serverPages';
 import { openSettings } from '../pages/settingsPage';
@@ -44,7 +44,7 @@ async function enterLinked(page: Page, world: World, server: SampleServer): Prom
 }
 
 const expectPast = (page: Page, second: number) =>
-  expect.poll(async () => (await film(page)).time).toBeGreaterThan(second);
+  expect.poll(async () => (await videoState(page)).time).toBeGreaterThan(second);
 
 /** Bodies of the successful requests whose path has this ending. */
 const reports = async (server: SampleServer, ending: string) =>

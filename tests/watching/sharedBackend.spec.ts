@@ -12,7 +12,7 @@ import { expect, test, type World } from '../kinzo';
 import { signIn } from '../pages/enter';
 import { card, rowCards, saveFromHome } from '../pages/libraryPage';
 import { field, heading, openTab, press } from '../pages/locators';
-import { bothPlay, startParty } from '../pages/partyPlayers';
+import { expectAllPlaying, startParty } from '../pages/partyPlayers';
 import { offerSources } from '../pages/playerPage';
 
 test.setTimeout(300_000);
@@ -108,7 +108,7 @@ test('a friend creates an account at the host’s backend, resets the password, 
     await stop();
     await computers.share('host');
     await startParty(...people, 'The Last Lamplighter');
-    await bothPlay(...people);
+    await expectAllPlaying(...people);
   } finally {
     await computers.close();
   }

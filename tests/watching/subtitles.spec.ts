@@ -21,7 +21,7 @@ import {
   sourceRow,
 } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
-import { hasPictureSubtitle } from '../pages/videoPage';
+import { hasBitmapSubtitle } from '../pages/videoPage';
 import { planSample } from '../samples';
 
 test.use({ viewport: { width: 915, height: 412 } });
@@ -99,10 +99,10 @@ test('a bitmap subtitle switches to the engine that can render it, at the same p
     await expectPlaying(page);
     await pauseAt(page, 5);
     await expect(page.getByText(ENGINES.exo, { exact: true })).toBeVisible();
-    await expect.poll(() => hasPictureSubtitle(page)).toBe(false);
+    await expect.poll(() => hasBitmapSubtitle(page)).toBe(false);
     await pick(page, 'English Embedded');
     await expect(page.getByText(ENGINES.mpv, { exact: true })).toBeVisible();
-    await expect.poll(() => hasPictureSubtitle(page)).toBe(true);
+    await expect.poll(() => hasBitmapSubtitle(page)).toBe(true);
     expect(await shownSeconds(page)).toBe(5);
   });
 });

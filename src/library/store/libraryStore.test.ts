@@ -5,7 +5,7 @@ import { createSimulatedAccount, type SimulatedRequest } from '../../../tests/si
 import { createRandom } from '../../../tests/simulation/simulatedTime';
 import {
   createSimulatedWorld,
-  RELIABLE,
+  RELIABLE_NETWORK,
   type SimulatedDevice,
   type SimulatedWorld,
 } from '../../../tests/simulation/simulatedWorld';
@@ -197,10 +197,10 @@ test("a finished film's row is sent after the deletion with which the player beg
 });
 
 test('the save on exit does not wait for the previous save', async () => {
-  world.setNetwork({ ...RELIABLE, slow: 1 });
+  world.setNetwork({ ...RELIABLE_NETWORK, slow: 1 });
   play(phone, 'tt1', 600);
   await world.pass(1);
-  world.setNetwork(RELIABLE);
+  world.setNetwork(RELIABLE_NETWORK);
   const [row] = phone.library().history;
   phone.library().updateProgress({ ...row!, currentTime: 700 }, false, 'exit');
   await world.pass(80);
@@ -666,14 +666,14 @@ test.each([
   phone.library().setWatched('tt2', true, 'movie');
   phone.library().removeFromLibrary('tt2');
   await world.pass(20_000);
-  world.setNetwork({ ...RELIABLE, slow: 1 });
+  world.setNetwork({ ...RELIABLE_NETWORK, slow: 1 });
   const tablet = world.addDevice('tablet', 'anna');
   await world.pass(1000);
   const item = { type: 'movie', title: 'tt', addedAt: isoTime(world.clock.now()) };
   tablet.library().toggleFavorite('tt1', { ...item, imdbId: 'tt1' });
   tablet.library().addToLibrary({ ...item, imdbId: 'tt2' });
   await world.pass(120_000);
-  world.setNetwork(RELIABLE);
+  world.setNetwork(RELIABLE_NETWORK);
   await world.pass(60_000);
   for (const device of [phone, tablet]) {
     expect(Object.fromEntries(device.library().library.map((row) => [row.imdbId, row]))).toMatchObject({
@@ -775,7 +775,7 @@ test('clearing the history includes saves under way, but no later ones, on a bac
   world = createSimulatedWorld(createRandom(1), createPlainAccount);
   phone = world.addDevice('phone', 'anna');
   await world.pass(20_000);
-  world.setNetwork({ ...RELIABLE, slow: 1 });
+  world.setNetwork({ ...RELIABLE_NETWORK, slow: 1 });
   for (const imdbId of ['tt1', 'tt2', 'tt3']) play(phone, imdbId, 600);
   await world.pass(1000);
   void phone.library().clearHistory();
@@ -855,7 +855,7 @@ test('an episode that is played while its series is being dismissed stays, unles
   await world.pass(60_000);
   expect(world.account.history.list('anna')).toMatchObject([{ episode: 2 }]);
   expect(phone.storage.getAllKeys().filter((key) => key.startsWith('pending_'))).toEqual([]);
-  world.setNetwork({ ...RELIABLE, slow: 1 });
+  world.setNetwork({ ...RELIABLE_NETWORK, slow: 1 });
   phone.library().removeFromContinueWatching('tt5');
   playEpisode(3);
   phone.library().removeFromHistory('tt5', 1, 3);

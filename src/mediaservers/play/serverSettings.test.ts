@@ -8,7 +8,7 @@ import { createStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createFilmStore } from '../../../samples/films/filmStore';
-import { PICTURES } from '../../../samples/pictures';
+import { PICTURES_FOLDER } from '../../../samples/pictures';
 import { startSampleServers } from '../../../samples/servers/servers';
 import { SAMPLE_PASSWORD, type Switches } from '../../../samples/servers/state';
 import { directHttp } from '../../../tests/support/directHttp';
@@ -19,7 +19,7 @@ import { optionsOfItem } from './serverSources';
 // Tests how the app copes with settings that a server's owner may choose. The sample server behaves like the real ones.
 
 const folder = mkdtempSync(join(tmpdir(), 'kinzo-server-settings-'));
-const servers = await startSampleServers({ films: createFilmStore({ folder, pictures: PICTURES }) });
+const servers = await startSampleServers({ films: createFilmStore({ folder, pictures: PICTURES_FOLDER }) });
 const [address = ''] = servers.addresses.jellyfin;
 beforeEach(servers.reset);
 afterAll(() => {

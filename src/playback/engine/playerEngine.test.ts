@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
 import type { PlayerSubtitleTrack } from '#/subtitles/trackTypes';
-import { FILM_S, IN_PARTY, NO_DECODER, scriptedPlayback, sessionOf } from '../../../tests/support/scriptedPlayback';
+import { FILM_S, NO_DECODER, PARTY_PICK, scriptedPlayback, sessionOf } from '../../../tests/support/scriptedPlayback';
 
 const OTHER = 'https://other.test/film.mp4';
 
@@ -98,9 +98,9 @@ describe('saving', () => {
 
   test.each([
     ['restarted by mistake', 1800, {}],
-    ['played briefly in a party', 1800, { resumeTime: 600, sourceInfo: IN_PARTY }],
-    ['played briefly near its end in a party', 1800, { resumeTime: FILM_S - 50, sourceInfo: IN_PARTY }],
-    ['begun in a party', undefined, { resumeTime: 600, sourceInfo: IN_PARTY }],
+    ['played briefly in a party', 1800, { resumeTime: 600, sourceInfo: PARTY_PICK }],
+    ['played briefly near its end in a party', 1800, { resumeTime: FILM_S - 50, sourceInfo: PARTY_PICK }],
+    ['begun in a party', undefined, { resumeTime: 600, sourceInfo: PARTY_PICK }],
   ])('a film that is %s saves nothing before it has played for a minute without a break', async (_, place, input) => {
     const { world, pass, send, setInput, finishAtEnd, saveProgressFinal } = scriptedPlayback(input);
     world.rowOfOther = place === undefined ? undefined : rowAt(place);
@@ -108,7 +108,7 @@ describe('saving', () => {
       send({ type: 'play' });
       await pass(50);
       send({ type: 'pause' });
-      setInput({ sourceInfo: { ...IN_PARTY, inParty: false } });
+      setInput({ sourceInfo: { ...PARTY_PICK, inParty: false } });
       await pass(2);
       finishAtEnd();
       saveProgressFinal();
@@ -139,7 +139,7 @@ describe('saving', () => {
   });
 
   test('after a minute of playing, a film in a party is saved like any other', async () => {
-    const { world, pass, finishAtEnd } = scriptedPlayback({ resumeTime: FILM_S - 70, sourceInfo: IN_PARTY });
+    const { world, pass, finishAtEnd } = scriptedPlayback({ resumeTime: FILM_S - 70, sourceInfo: PARTY_PICK });
     world.rowOfOther = rowAt(1800);
     await pass(9);
     finishAtEnd();

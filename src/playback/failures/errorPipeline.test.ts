@@ -4,12 +4,12 @@ import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { hostFailure, slowFailure } from '#/platform/video/failures';
 import type { FilmFailure } from '../../../device/films/wire';
 import {
+  CONNECTION_LOST,
   FILM_S,
   FILM_URL,
   FOURTH_PICK_OF_APP,
-  IN_PARTY,
-  LOST,
   NO_DECODER,
+  PARTY_PICK,
   scriptedPlayback,
   sessionOf,
   statusFailure,
@@ -102,7 +102,7 @@ test.each([
 
 test.each([
   ['file cannot be decoded', NO_DECODER, 'host_failing', 'This device cannot play this source. Try another source.'],
-  ['host is silent', LOST, 'http', 'This source did not respond. Try another source.'],
+  ['host is silent', CONNECTION_LOST, 'http', 'This source did not respond. Try another source.'],
   ['host refuses', statusFailure(500), 'host_failing', 'Several sources could not be played. Try again later.'],
   [
     'host sends a long film only as a whole',
@@ -142,7 +142,7 @@ describe('a link that is dead before the start', () => {
 
   test('is detected by the web page sent instead of the film, and the second engine is not tried', async () => {
     const page = { errorCode: 'ERROR_CODE_PARSING_CONTAINER_UNSUPPORTED', errorString: '', contentType: 'text/html' };
-    const { world, pass, state } = scriptedPlayback({ sourceInfo: IN_PARTY }, () => ({
+    const { world, pass, state } = scriptedPlayback({ sourceInfo: PARTY_PICK }, () => ({
       ...page,
       bodySnippet: '<p>Sign in, key=abc',
     }));
@@ -222,7 +222,7 @@ describe('a film that stops', () => {
 
   test('by a lost connection is reopened at once, then every few seconds, and on request', async () => {
     const { world, pass, state, send } = await running();
-    world.host = () => LOST;
+    world.host = () => CONNECTION_LOST;
     await pass(25);
     expect(state()).toMatchObject({ buffering: true, reconnecting: true, error: null });
     expect(world.opened.slice(1).map(({ at }) => at - 10)).toEqual([0, 3, 7, 13, 21]);
@@ -236,7 +236,7 @@ describe('a film that stops', () => {
 
   test('by a lost connection keeps waiting after a seek, and resumes there', async () => {
     const { world, pass, state, send } = await running();
-    world.host = () => LOST;
+    world.host = () => CONNECTION_LOST;
     await pass(4);
     send({ type: 'seek', time: 1000 });
     await pass(2);
@@ -276,7 +276,7 @@ describe('a film that stops', () => {
 
   test.each([
     ['refused', statusFailure(404)],
-    ['unreachable', LOST],
+    ['unreachable', CONNECTION_LOST],
   ])(
     'because its channel is %s resumes when the add-on returns another URL, or the old one works again',
     async (_, failure) => {
@@ -324,7 +324,7 @@ describe('a film that stops', () => {
   ])('offline %s waits for the network without an error', async (_, playedSeconds) => {
     const { world, pass, state, setNetwork } = scriptedPlayback({ resumeTime: 600 });
     await pass(playedSeconds);
-    world.host = () => LOST;
+    world.host = () => CONNECTION_LOST;
     await pass(0.25);
     setNetwork(false);
     await pass(300);
@@ -345,7 +345,7 @@ describe('a film that stops', () => {
     const { world, pass, state, setCompanion } = scriptedPlayback({ session: sessionOf({ uri }), sourceInfo });
     await pass(playedSeconds);
     setCompanion(false);
-    world.host = () => LOST;
+    world.host = () => CONNECTION_LOST;
     await pass(100);
     expect(state()).toMatchObject({ offline: true, buffering: true, error: null });
     world.host = () => 'plays';
@@ -435,7 +435,7 @@ describe('a film that stops', () => {
 
   test('by a link that expires after the device was offline is reported as expired', async () => {
     const { world, pass, state, setNetwork } = await running();
-    world.host = () => LOST;
+    world.host = () => CONNECTION_LOST;
     setNetwork(false);
     await pass(5);
     world.host = () => 'plays';
@@ -448,7 +448,7 @@ describe('a film that stops', () => {
 
   test('in its last ten seconds has ended, and can still seek back', async () => {
     const { world, pass, state, send } = await running({ resumeTime: FILM_S - 19 });
-    world.host = () => LOST;
+    world.host = () => CONNECTION_LOST;
     await pass(120);
     expect([state(), world.opened.length]).toMatchObject([{ error: null, ended: true, time: FILM_S }, 1]);
     world.host = () => 'plays';

@@ -1,13 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createSimulatedParty, type Device } from '../../../tests/simulation/simulatedParty';
+import { createSimulatedParty, type PartyDeviceOptions } from '../../../tests/simulation/simulatedParty';
 
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
 
-const FAR: Device = { delayMs: 200, jitterMs: 60 };
+const FAR: PartyDeviceOptions = { delayMs: 200, jitterMs: 60 };
 
 const SECOND_EPISODE = { imdbId: 'tt1', type: 'series', title: 'Film', season: 1, episode: 2 };
 
-async function atTheGate(devices: [Device?, Device?] = [FAR, FAR], seed = 1) {
+async function atTheGate(devices: [PartyDeviceOptions?, PartyDeviceOptions?] = [FAR, FAR], seed = 1) {
   const world = createSimulatedParty(seed);
   const { host, guest, code } = await world.lobby(devices);
   host.state().emitStartAt(100);
@@ -23,7 +23,7 @@ async function watching(...given: Parameters<typeof atTheGate>) {
   return party;
 }
 
-test.each<[string, Device, Device]>([
+test.each<[string, PartyDeviceOptions, PartyDeviceOptions]>([
   ['near by', {}, {}],
   ['far apart, one clock a minute ahead', FAR, { ...FAR, clockAheadMs: 60_000 }],
   ['on different engines', { ...FAR, clockAheadMs: -60_000 }, { engine: 'mpv', seekMs: 700, startMs: 90 }],

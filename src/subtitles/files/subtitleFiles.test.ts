@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { wait } from '#/core/clock';
 import { sha256Hex } from '#/core/values/sha256';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
-import { finished, openResponse } from '../../../tests/support/subtitleFixtures';
+import { fakeOpenResponse, finished } from '../../../tests/support/subtitleFixtures';
 import type { OnlineSubtitle } from '../trackTypes';
 import { joinBytes } from './bytes';
 import { decodeSubtitleBytes } from './subtitleCharset';
@@ -102,13 +102,13 @@ function* endless() {
 }
 
 test.each([
-  ['a refusal', openResponse(429, [text]), 0, null],
-  ['a file that is gone', openResponse(404, [text]), 0, 'unusable'],
-  ['a page instead of the file', openResponse(200, [strToU8('<html>')]), 6, 'unusable'],
-  ['the login page of a captive portal', openResponse(200, [strToU8('<html>')]), 6, null, true],
-  ['a broken file from a local host without internet', openResponse(200, [strToU8('?')]), 1, 'unusable', true],
-  ['a declared length over the cap', openResponse(200, endless(), { 'content-length': '6000000' }), 0, 'unusable'],
-  ['an endless response', openResponse(200, endless()), CAP + 65_536, 'unusable'],
+  ['a refusal', fakeOpenResponse(429, [text]), 0, null],
+  ['a file that is gone', fakeOpenResponse(404, [text]), 0, 'unusable'],
+  ['a page instead of the file', fakeOpenResponse(200, [strToU8('<html>')]), 6, 'unusable'],
+  ['the login page of a captive portal', fakeOpenResponse(200, [strToU8('<html>')]), 6, null, true],
+  ['a broken file from a local host without internet', fakeOpenResponse(200, [strToU8('?')]), 1, 'unusable', true],
+  ['a declared length over the cap', fakeOpenResponse(200, endless(), { 'content-length': '6000000' }), 0, 'unusable'],
+  ['an endless response', fakeOpenResponse(200, endless()), CAP + 65_536, 'unusable'],
 ])('%s is not loaded', async (_, { response, seen }, bytes, outcome, isClosed = false) => {
   const { clock } = createSimulatedTime(0);
   const source = { clock, openHttp: async () => response, isNetworkClosed: async () => isClosed };
@@ -127,7 +127,7 @@ test.each([
       yield text;
     }
   }
-  const openHttp = async () => openResponse(200, drips()).response;
+  const openHttp = async () => fakeOpenResponse(200, drips()).response;
   const source = { clock, openHttp, isNetworkClosed: async () => false };
   const file = loadSubtitleFile(entry, new AbortController().signal, source);
   await pass(700_000);

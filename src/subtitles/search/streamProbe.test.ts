@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { systemClock } from '#/core/clock';
-import { openResponse } from '../../../tests/support/subtitleFixtures';
+import { fakeOpenResponse } from '../../../tests/support/subtitleFixtures';
 import { joinBytes } from '../files/bytes';
 import { createStreamProbe } from './streamProbe';
 
@@ -12,7 +12,7 @@ function host(file: Uint8Array, { status = 206, total = String(file.length), end
       const range = headers!.Range!.slice('bytes='.length);
       const [first = 0, last = 0] = range.split('-').map(Number);
       const body = [file.subarray(first, last + 1), ...(endsRanges ? [] : [file, file])];
-      const { response, seen } = openResponse(status, body, { 'content-range': `bytes ${range}/${total}` });
+      const { response, seen } = fakeOpenResponse(status, body, { 'content-range': `bytes ${range}/${total}` });
       reads.push({ range, seen });
       return response;
     },

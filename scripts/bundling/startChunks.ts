@@ -17,9 +17,9 @@ const START = Object.entries({
   'app/startApp.ts': 'app',
   'account/signIn/AuthScreen.tsx': 'app',
   'browse/home/HomeScreen.tsx': 'home',
-}).map(([path, file]) => {
+}).map(([path, chunk]) => {
   // The bundler uses forward slashes in module IDs on every system.
-  return { module: normalizePath(join(root, 'src', path)), file };
+  return { module: normalizePath(join(root, 'src', path)), chunk };
 });
 
 /** Chunks that the first screen loads with `import()`. The other chunks that it needs are static imports of these. */
@@ -32,19 +32,19 @@ const EAGER_CHUNKS = [...DYNAMIC_CHUNKS, 'controls'];
 
 type ModuleGraph = { getModuleInfo(id: string): { importedIds: readonly string[] } | null };
 
-export function startFiles(): (id: string, graph: ModuleGraph) => string | undefined {
-  const files = new Map<string, string>();
+export function startChunks(): (id: string, graph: ModuleGraph) => string | undefined {
+  const chunks = new Map<string, string>();
   return (id, graph) => {
-    const claim = (module: string, file: string) => {
+    const claim = (module: string, chunk: string) => {
       for (const needed of graph.getModuleInfo(module)?.importedIds ?? []) {
-        if (!files.has(needed)) {
-          files.set(needed, file);
-          claim(needed, file);
+        if (!chunks.has(needed)) {
+          chunks.set(needed, chunk);
+          claim(needed, chunk);
         }
       }
     };
-    if (files.size === 0) for (const { module, file } of START) claim(module, file);
-    return files.get(id);
+    if (chunks.size === 0) for (const { module, chunk } of START) claim(module, chunk);
+    return chunks.get(id);
   };
 }
 
@@ -67,7 +67,7 @@ export function preloadStart(): Plugin {
           chunk.imports.forEach(add);
         };
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
-        for (const { module } of START.filter(({ file }) => DYNAMIC_CHUNKS.includes(file))) {
+        for (const { module } of START.filter(({ chunk }) => DYNAMIC_CHUNKS.includes(chunk))) {
           const chunk = chunks.find(({ facadeModuleId }) => facadeModuleId === module);
           if (!chunk) throw new Error(`The start has no file of its own for ${module}`);
           add(chunk.fileName);

@@ -29,9 +29,9 @@ function importOptionalLibraries(wrapper: string, folder: string): string {
  * Replaces the `require` calls in two packages. These calls prevent tree shaking, so the page would include all of
  * react-native-web and reanimated.
  */
-export function withoutRequires(): Plugin {
+export function replaceRequires(): Plugin {
   return {
-    name: 'kinzo-without-requires',
+    name: 'kinzo-replace-requires',
     apply: 'build',
     transform: {
       filter: { id: /\/(reanimatedWrapper|SvgTouchableMixin)\.js$/ },

@@ -73,7 +73,7 @@ const PATHS: Record<string, string> = {
     '<path d="M49 100 V46 H51 V100Z M10 20 Q30 66 76 58 Q30 44 10 20Z M38 44 L62 18 L63 19 L40 46Z M60 14 h6 v6 h-6z M34 100 L49 60 L51 60 L66 100 H63 L50 66 L37 100Z"/>',
 };
 
-export const things: Record<string, string> = Object.fromEntries(
+export const svgDrawings: Record<string, string> = Object.fromEntries(
   Object.entries(PATHS).map(([name, paths]) => [
     name,
     `<svg xmlns="http://www.w3.org/2000/svg" width="1400" height="1400" viewBox="-2 -2 104 104">${paths}</svg>`,

@@ -59,7 +59,7 @@ function arcCurves(x1, y1, [rx0, ry0, turn, large, sweep, x2, y2]) {
   });
 }
 
-export function plainPath(data) {
+export function normalizePathData(data) {
   let [x, y, startX, startY] = [0, 0, 0, 0];
   let control = null;
   const out = [];

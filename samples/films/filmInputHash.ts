@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 const INGREDIENTS = ['films', 'library', 'pictures', 'subtitles'];
 
 /** A hash of the code, titles and images that films are made from. Films with another hash are outdated. */
-export function recipe(): string {
+export function filmInputHash(): string {
   const hash = createHash('sha256');
   for (const folder of INGREDIENTS) {
     const path = fileURLToPath(new URL(`../${folder}/`, import.meta.url));

@@ -14,7 +14,7 @@ const isCertificateFault = (code) => /CERT|SIGNATURE/.test(code);
  * @param {string} given
  * @returns {Promise<{ address: string, problem?: string }>}
  */
-export async function findSharedAccounts(given) {
+export async function findSharedBackend(given) {
   const address = given.replace(/\/+$/, '');
   let response;
   try {
@@ -29,7 +29,7 @@ export async function findSharedAccounts(given) {
   const next = new URL(response.headers.get('location') ?? '/', address);
   // If a proxy redirects http to https, uses the https URL directly, since redirected requests can lose their body.
   if (next.hostname === new URL(address).hostname && next.protocol === 'https:' && address.startsWith('http:')) {
-    return findSharedAccounts(next.href.replace(ROUTE, ''));
+    return findSharedBackend(next.href.replace(ROUTE, ''));
   }
   if (response.headers.has('x-dns-prefetch-control')) return { address };
   const problem = `${address} answers ${response.status}, but not as Kinzo's accounts do. See to its proxy and KINZO_PUBLIC_URL.`;

@@ -1,13 +1,13 @@
 import type { Figure } from './figurePoses';
 import { drawFigure } from './figures';
-import { COMMON, LAYERS } from './shaders';
+import { LAYER_SHADERS, SHADER_HEADER } from './shaders';
 
 type Value = number | string | readonly number[] | boolean;
 
 /** One layer of a picture. `kind` names its shader, the other fields are its uniforms. Colours are "#rrggbb". */
 export interface Layer {
   kind: string;
-  /** Layers of the kind "sprite" have either a `figure` or a `thing`, the name of a drawing in things.ts. */
+  /** Layers of the kind "sprite" have either a `figure` or a `thing`, the name of a drawing in svgDrawings.ts. */
   figure?: Figure;
   thing?: string;
   [uniform: string]: Value | Figure | undefined;
@@ -22,7 +22,7 @@ export interface Frame {
   either<T>(tall: T, wide: T): T;
 }
 
-export interface Shot {
+export interface RenderOptions {
   width: number;
   height: number;
   time?: number;
@@ -72,22 +72,22 @@ function numbers(value: Value): readonly number[] {
 }
 
 /** Paints pictures from layers with WebGL, in a browser page. */
-export class Studio {
+export class SceneRenderer {
   readonly canvas = new OffscreenCanvas(16, 16);
   private readonly gl: WebGL2RenderingContext;
   private readonly programs = new Map<string, Program>();
   private readonly sprites = new Map<string, Sprite>();
   private readonly copy: WebGLTexture;
 
-  /** `things` has SVG drawings by name, for sprites. */
-  constructor(private readonly things: Record<string, string>) {
+  /** `svgDrawings` has SVG drawings by name, for sprites. */
+  constructor(private readonly svgDrawings: Record<string, string>) {
     this.gl = this.canvas.getContext('webgl2', { alpha: true, preserveDrawingBuffer: true, antialias: false })!;
     this.copy = this.gl.createTexture()!;
   }
 
-  async paint(scene: (frame: Frame) => Layer[], shot: Shot): Promise<OffscreenCanvas> {
+  async paint(scene: (frame: Frame) => Layer[], options: RenderOptions): Promise<OffscreenCanvas> {
     const { gl, canvas } = this;
-    const { width, height } = shot;
+    const { width, height } = options;
     canvas.width = width;
     canvas.height = height;
     gl.viewport(0, 0, width, height);
@@ -107,14 +107,14 @@ export class Studio {
     const shared = {
       size: [width, height],
       ext,
-      time: shot.time ?? 0,
-      unit: (shot.zoom ?? 1) / shorter,
-      pan: shot.pan ?? [0, 0],
-      mirrored_: shot.isMirrored ? -1 : 1,
+      time: options.time ?? 0,
+      unit: (options.zoom ?? 1) / shorter,
+      pan: options.pan ?? [0, 0],
+      mirrored_: options.isMirrored ? -1 : 1,
     };
     const layers = scene(frame);
     if (!layers.some((layer) => layer.kind === 'grade')) layers.push({ kind: 'grade' });
-    for (const layer of layers) await this.paintLayer(layer, shared, (shot.variant ?? 0) * 5.3);
+    for (const layer of layers) await this.paintLayer(layer, shared, (options.variant ?? 0) * 5.3);
     return canvas;
   }
 
@@ -158,14 +158,14 @@ export class Studio {
     const cached = this.programs.get(kind);
     if (cached) return cached;
     const { gl } = this;
-    const source = LAYERS[kind];
+    const source = LAYER_SHADERS[kind];
     if (!source) throw new Error(`There is no layer "${kind}"`);
     const program = gl.createProgram()!;
     const corners = `#version 300 es
       void main() { vec2 p = vec2((gl_VertexID << 1) & 2, gl_VertexID & 2); gl_Position = vec4(p * 2. - 1., 0, 1); }`;
     for (const [type, text] of [
       [gl.VERTEX_SHADER, corners],
-      [gl.FRAGMENT_SHADER, COMMON + source],
+      [gl.FRAGMENT_SHADER, SHADER_HEADER + source],
     ] as const) {
       const shader = gl.createShader(type)!;
       gl.shaderSource(shader, text);
@@ -194,7 +194,7 @@ export class Studio {
     if (layer.figure) {
       context.drawImage(drawFigure(layer.figure), 0, 0, side, side);
     } else {
-      const svg = this.things[layer.thing ?? ''];
+      const svg = this.svgDrawings[layer.thing ?? ''];
       if (!svg) throw new Error(`There is no drawing "${layer.thing}"`);
       const image = new Image(side, side);
       image.src = `data:image/svg+xml;base64,${btoa(svg)}`;

@@ -1,7 +1,7 @@
 // Runs in the page, so it can't use anything outside the function.
 
 /** Scrolls the first visible list at a steady speed, for `time` ms. Returns the sorted frame times. */
-export function scrollFrames([side, time]) {
+export function measureScrollFrames([side, time]) {
   const isDown = side === 'scrollTop';
   const scroller = [...document.querySelectorAll('div')].find((list) => {
     const { overflowX, overflowY } = getComputedStyle(list);

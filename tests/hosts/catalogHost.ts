@@ -8,7 +8,7 @@ interface ListAddon {
 }
 
 /** Hosts add-ons by name. They provide catalogues only, no details of a title. */
-export async function startListHost(addons: Record<string, ListAddon>) {
+export async function startCatalogHost(addons: Record<string, ListAddon>) {
   const server = createServer(({ url = '' }, response) => {
     const [, name = '', resource] = url.split('/');
     const { catalogs, titles } = addons[name]!;

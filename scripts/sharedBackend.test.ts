@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
-import { findSharedAccounts } from './sharedAccounts.mjs';
+import { findSharedBackend } from './sharedBackend.mjs';
 
 const SECURE = 'https://127.0.0.1:2/kinzo';
 
@@ -25,7 +25,7 @@ test.each<[string, (response: ServerResponse) => unknown, string | null, RegExp 
   const server = createServer((_request, response) => void reply(response)).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const given = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const found = await findSharedAccounts(`${given}/`);
+  const found = await findSharedBackend(`${given}/`);
   server.close();
   expect(found.address).toBe(address ?? given);
   if (problem) expect(found.problem).toMatch(problem);
