@@ -32,6 +32,8 @@ export interface PartyDeviceOptions {
   delayMs?: number;
   jitterMs?: number;
   clockAheadMs?: number;
+  /** How late the page's timers run, as on a busy computer. */
+  timersLateMs?: number;
   startMs?: number;
   seekMs?: number;
   /** The actual playback speed at a rate of 1. */
@@ -175,7 +177,11 @@ export function createSimulatedParty(seed = 1) {
   function arrive(userId: string, options: PartyDeviceOptions = {}) {
     const sessionId = `session-${userIds.push(userId)}`;
     const network = { up: true };
-    const ownClock = { ...clock, now: () => clock.now() + (options.clockAheadMs ?? 0) };
+    const { clockAheadMs = 0, timersLateMs = 0 } = options;
+    const ownClock = {
+      now: () => clock.now() + clockAheadMs,
+      after: (ms: number, run: () => void) => clock.after(ms + timersLateMs, run),
+    };
     const shown: string[] = [];
     const reports: string[] = [];
     let token = userId;
@@ -259,7 +265,7 @@ export function createSimulatedParty(seed = 1) {
         const showsRoomTitle = () => party.getState().media?.episode === episode;
         const latencies = createEngineLatencies();
         const close = startPartySync(
-          { playback, party, service, clock, monotonicNow, latencies, report, showsRoomTitle },
+          { playback, party, service, clock: ownClock, monotonicNow, latencies, report, showsRoomTitle },
           view,
         );
         return { close, film, transport, view: view.getState, isPaused: playback.getPaused };

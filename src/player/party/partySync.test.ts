@@ -56,6 +56,20 @@ test.each<[string, PartyDeviceOptions, PartyDeviceOptions]>([
   }
 });
 
+test('a host who starts late after several seeks does not pause the guests', async () => {
+  const { pass, a, b, distance } = await watching([{ ...FAR, timersLateMs: 400 }, FAR]);
+  for (let round = 1; round <= 12; round++) {
+    for (let seek = 0; seek < 5; seek++) {
+      a.transport.seekTo(round * 300 + seek * 10);
+      await pass(1300);
+    }
+    await pass(2000);
+    expect([a.isPaused(), b.isPaused()]).toEqual([false, false]);
+    await pass(3000 + round * 170);
+    expect(distance()).toBeLessThan(0.25);
+  }
+});
+
 test('a host who rejoins the running party gets the current position, whenever they open the film', async () => {
   const { pass, answered, arrive, host, code, a, b } = await watching();
   a.close();

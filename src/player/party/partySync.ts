@@ -1,4 +1,5 @@
 import type { StoreApi } from 'zustand/vanilla';
+import { pendingStart } from '#/party/rules/startGate';
 import type { Unsubscribe } from '#/platform/subscription';
 import { followRoom } from './followRoom';
 import { runStartGate } from './startGate';
@@ -13,9 +14,11 @@ export function startPartySync(services: SyncServices, view: StoreApi<SyncView>)
   const core = createSyncCore(services, view);
 
   function holdsBroadcast(): boolean {
-    // The host's position isn't sent while its source is opening. It would be 0, and the guests would seek there.
+    // The host's position isn't sent while its source is opening. It would be 0, and the guests would seek there. Nor is
+    // it sent before the host has joined a start, since a late host would pause the others.
     const { loaded, resuming } = core.film();
-    return !loaded || resuming || view.getState().stalledUserIds.length > 0 || !core.state.hostOnTimeline;
+    const isStarting = pendingStart(party.getState().gate) !== null || !core.state.hostOnTimeline;
+    return !loaded || resuming || isStarting || view.getState().stalledUserIds.length > 0;
   }
 
   if (party.getState().isHost) service.startHostBroadcast(playback.getLivePosition, playback.getPaused, holdsBroadcast);
