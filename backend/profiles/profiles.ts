@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import * as v from 'valibot';
 import { MAX_PROFILE_NAME_LENGTH, MAX_PROFILES } from '../../src/account/profileLimits';
 import type { ProfileInput, Profile as PublicProfile } from '../../src/account/profileService';
-import { STOCK_LOOK } from '../../src/cards/avatars/stockAvatars';
+import { DEFAULT_AVATAR } from '../../src/cards/avatars/stockAvatars';
 import { omitNullish } from '../../src/core/values/records';
 import { DEFAULT_THEME_ID, type ThemeId } from '../../src/ui/theme/themeIds';
 import { type Clock, isoTime } from '../clock';
@@ -66,7 +66,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
   const fresh = (name: string): Profile => ({
     id: randomUUID(),
     name,
-    ...STOCK_LOOK,
+    ...DEFAULT_AVATAR,
     isKid: false,
     createdAt: isoTime(clock.now()),
     theme: { themeId: DEFAULT_THEME_ID, revision: 0 },

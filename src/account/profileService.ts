@@ -1,4 +1,4 @@
-import { STOCK_LOOK } from '#/cards/avatars/stockAvatars';
+import { DEFAULT_AVATAR } from '#/cards/avatars/stockAvatars';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { errorSummary } from '#/core/requests/requestClient';
 import { hasGuestKidLimits } from '#/core/session/endedKidSession';
@@ -18,7 +18,7 @@ export interface ProfileInput {
   isKid?: boolean;
 }
 
-export const PROFILE_DEFAULTS: Omit<ProfileInput, 'name'> = STOCK_LOOK;
+export const PROFILE_DEFAULTS: Omit<ProfileInput, 'name'> = DEFAULT_AVATAR;
 
 /** A viewing profile. The first one in the account's list is the main profile. */
 export interface Profile extends Required<ProfileInput> {

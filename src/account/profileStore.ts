@@ -10,7 +10,7 @@ import {
   withoutProfile,
 } from '#/core/requests/profileGone';
 import { RequestFailure } from '#/core/requests/requestClient';
-import { isConfirmed } from '#/core/session/authService';
+import { isEmailVerified } from '#/core/session/authService';
 import type { AuthState } from '#/core/session/authStore';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import type { ProfileSyncEvent } from '#/core/syncBuses';
@@ -252,7 +252,7 @@ export function createProfileStore(services: ProfileStoreServices) {
   function followAccount(): void {
     const { user, isGuest: isGuestMode, isLoading, wasAccountDeleted } = account.getState();
     // An unconfirmed email address may be mistyped, so nothing is loaded or created until it is confirmed.
-    const isWaiting = user !== null && !isConfirmed(user);
+    const isWaiting = user !== null && !isEmailVerified(user);
     const step = decideProfileAuthStep({
       authLoading: isLoading || isWaiting,
       signedIn: user !== null && !isWaiting,

@@ -1,6 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { useAddons } from '#/addons/AddonProvider';
-import { orNotRunning } from '#/core/requests/notRunning';
+import { orRestartHint } from '#/core/requests/restartHint';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
@@ -42,7 +42,7 @@ export function WithoutAddons({ placeholder, children }: WithoutAddonsProps) {
       plain
       icon={WifiOff}
       title={t("Couldn't reach your addons")}
-      text={orNotRunning(t('Check your connection and try again.'))}
+      text={orRestartHint(t('Check your connection and try again.'))}
     >
       <NimboButton label={t('Try again')} onPress={() => void pullAddons()} />
     </ScreenNotice>

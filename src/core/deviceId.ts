@@ -1,5 +1,5 @@
 import { type KeyValueStorage, storage } from './storage';
-import { randomDigits } from './values/randomText';
+import { randomBase36 } from './values/randomText';
 
 const DEVICE_ID_KEY = 'kinzo.sync.deviceId';
 
@@ -7,7 +7,7 @@ const DEVICE_ID_KEY = 'kinzo.sync.deviceId';
 export function getOrCreateSyncDeviceId(store: KeyValueStorage = storage): string {
   const stored = store.getItem(DEVICE_ID_KEY);
   if (stored) return stored;
-  const id = `mobile-${randomDigits()}${Date.now().toString(36)}`;
+  const id = `mobile-${randomBase36()}${Date.now().toString(36)}`;
   store.setItem(DEVICE_ID_KEY, id);
   return id;
 }

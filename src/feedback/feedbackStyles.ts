@@ -1,5 +1,5 @@
 import { StyleSheet } from 'react-native';
-import { danger } from '#/ui/dialogs/ChoiceButton';
+import { dangerColors } from '#/ui/dialogs/ChoiceButton';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed } from '#/ui/theme/useThemedStyles';
 
@@ -15,7 +15,7 @@ export const feedbackStyles = themed((colors) => ({
   text: { color: colors.text, fontSize: 14, lineHeight: 20 },
   hint: { color: colors.textSecondary, fontSize: 13, lineHeight: 18 },
   middle: { textAlign: 'center' },
-  error: { color: danger.color, fontSize: 13, lineHeight: 18 },
+  error: { color: dangerColors.color, fontSize: 13, lineHeight: 18 },
   ruled: { borderTopWidth: StyleSheet.hairlineWidth, borderColor: colors.border },
   chip: {
     paddingHorizontal: 9,

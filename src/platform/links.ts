@@ -2,7 +2,7 @@ import { launchSetting } from './launch';
 
 const VIDEO_SITE_BASE_URL = launchSetting('VIDEO_SITE_BASE_URL') ?? 'https://www.youtube.com';
 
-export const videoSitePage = (key: string): string => `${VIDEO_SITE_BASE_URL}/watch?v=${encodeURIComponent(key)}`;
+export const videoPageUrl = (key: string): string => `${VIDEO_SITE_BASE_URL}/watch?v=${encodeURIComponent(key)}`;
 
 /** Opens an http or https URL outside the app. Rejects for other URLs, or if the browser blocks the window. */
 export async function openLink(address: string): Promise<void> {

@@ -5,7 +5,7 @@ import { catalogService } from '#/addons/titles/catalogService';
 import { monotonicNow, systemClock } from '#/core/clock';
 import { watchNetwork } from '#/core/network';
 import { reportPlaybackError, reportPlaybackStarted } from '#/core/reports/telemetry';
-import { isSignedOut } from '#/core/servers/activeMediaServers';
+import { isServerSignedOut } from '#/core/servers/activeMediaServers';
 import { authService } from '#/core/session/authService';
 import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { useLibraryStore } from '#/library/LibraryProvider';
@@ -35,7 +35,7 @@ const SERVICES: Omit<EngineServices, 'library' | 'isLibraryLoading' | 'activePro
     addonService.queryAllStreams(addonId ? addonsWithId(addonId) : addonService.getActiveAddons(), type, videoId),
   getSeries: (id) => catalogService.getMetadata('series', id),
   diagnose: (addonId, url) => diagnosePlaybackFailure(addonsWithId(addonId)[0]?.manifestUrl, url),
-  isSignedOut,
+  isServerSignedOut,
   saveCachedLink,
   consumeRewatchIntent,
   reportPlaybackError,

@@ -5,7 +5,7 @@ import { apiClient } from '#/core/requests/apiClient';
 import { useAuth } from '#/core/session/AuthProvider';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { watchPartyService } from '#/party/watchPartyService';
-import { onPageEnd } from '#/platform/device/appState';
+import { onPageUnload } from '#/platform/device/appState';
 import { isRunning } from '#/playback/engine/engineTransitions';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import type { Playback } from './playback';
@@ -39,7 +39,7 @@ export function usePresence(route: PlayerRouteParams, playback: Playback): void 
       {
         clock: systemClock,
         getPaused: () => !isRunning(playback.store.getState()),
-        onPageEnd,
+        onPageUnload,
         // Not retried, since a lost checkpoint costs only half a minute of watch time.
         send: (checkpoint) =>
           void apiClient.post('/insights/sessions', checkpoint, { outlivesPage: true }).catch(() => {}),

@@ -9,7 +9,7 @@ async function watch(...stretches: number[]) {
   let paused = true;
   const close = startWatchTime(
     { contentId: 'tt1', type: 'series', title: 'A title', season: 1, episode: 2, profileId: undefined },
-    { clock, getPaused: () => paused, onPageEnd: () => () => {}, send: (checkpoint) => sent.push(checkpoint) },
+    { clock, getPaused: () => paused, onPageUnload: () => () => {}, send: (checkpoint) => sent.push(checkpoint) },
   );
   for (const seconds of stretches) {
     paused = !paused;
@@ -57,7 +57,7 @@ test('a clock that is set back by a day loses only the seconds until the next co
     {
       clock: { ...clock, now: () => clock.now() + aheadMs },
       getPaused: () => false,
-      onPageEnd: () => () => {},
+      onPageUnload: () => () => {},
       send: ({ activeSeconds }) => sent.push(activeSeconds),
     },
   );

@@ -37,14 +37,14 @@ export interface InsightsSession {
 interface WatchTimeServices {
   clock: Clock;
   getPaused(): boolean;
-  onPageEnd(listener: () => void): Unsubscribe;
+  onPageUnload(listener: () => void): Unsubscribe;
   send(checkpoint: InsightsSession): void;
 }
 
 /** Counts the seconds of playback and sends them in checkpoints. The returned function sends the last one. */
 export function startWatchTime(
   viewing: Viewing,
-  { clock, getPaused, onPageEnd, send }: WatchTimeServices,
+  { clock, getPaused, onPageUnload, send }: WatchTimeServices,
 ): Unsubscribe {
   const { contentId, type, title, season, episode, profileId } = viewing;
   const key = [contentId, type, season, episode, profileId ?? 'null', clock.now()].join(':');
@@ -91,7 +91,7 @@ export function startWatchTime(
   timer.start(COUNT_EVERY_MS, tick);
   // Also sends the last checkpoint on a reload or closed tab, which doesn't unmount the screen. Counting continues,
   // since the browser may restore the page.
-  const endListening = onPageEnd(close);
+  const endListening = onPageUnload(close);
   return () => {
     timer.cancel();
     endListening();

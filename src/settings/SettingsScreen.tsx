@@ -30,7 +30,7 @@ import { DownloadsPage } from './preferences/DownloadsPage';
 import { PlaybackPage } from './preferences/PlaybackPage';
 import { SubtitlesPage } from './preferences/SubtitlesPage';
 import { CATEGORIES, pageTitle, type SettingsPageId } from './settingsCategories';
-import { settingsColumn } from './settingsColumn';
+import { settingsColumnStyle } from './settingsColumnStyle';
 import { SocialPage } from './social/SocialPage';
 
 /** The Settings tab: the list of categories, or the page of one. */
@@ -78,14 +78,14 @@ export function SettingsScreen() {
   const scroller = {
     showsVerticalScrollIndicator: false,
     style: focusInsets({ bottom: clearance }),
-    contentContainerStyle: [settingsColumn, { paddingBottom: clearance }],
+    contentContainerStyle: [settingsColumnStyle, { paddingBottom: clearance }],
   };
 
   return (
     <View style={[styles.screen, { paddingTop: top }]}>
       {/* Hidden rather than unmounted, to keep its scroll position. */}
       <View style={[styles.page, page && styles.hidden]}>
-        <View style={[settingsColumn, styles.header]}>
+        <View style={[settingsColumnStyle, styles.header]}>
           <Text role="heading" style={styles.title}>
             {t('Settings')}
           </Text>
@@ -96,7 +96,7 @@ export function SettingsScreen() {
       </View>
       {page && (
         <View ref={pageView} style={styles.page}>
-          <View style={[settingsColumn, styles.header]}>
+          <View style={[settingsColumnStyle, styles.header]}>
             <NimboPressable
               role="button"
               aria-label={innerTitle ? t('Back to {title}', { title: pageTitle(page) }) : t('Back to settings')}

@@ -123,7 +123,7 @@ export function scriptedPlayback(
     },
     getSeries: () => world.series(),
     diagnose: async () => world.diagnosis,
-    isSignedOut: () => world.isSignedOut,
+    isServerSignedOut: () => world.isSignedOut,
     saveCachedLink: (_profile, _id, _season, _episode, { url }) => void world.links.push(url),
     consumeRewatchIntent: () => false,
     reportPlaybackError: (report) => void world.reports.push(report),

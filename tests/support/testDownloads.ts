@@ -7,10 +7,15 @@ import type { DownloadRequest } from '#/downloads/downloadTypes';
 import { createDownloadManager } from '#/downloads/transfers/downloadManager';
 import { fileUri } from '#/downloads/transfers/transferRules';
 import { createMemoryStore } from '#/platform/storage/store';
-import type { DownloadHandlers, DownloadOrder, DownloadState, DownloadTask } from '#/platform/transfers/downloads';
+import type {
+  DownloadHandlers,
+  DownloadState,
+  DownloadTask,
+  DownloadTaskOptions,
+} from '#/platform/transfers/downloads';
 
 interface TestTask extends DownloadTask {
-  order: DownloadOrder;
+  order: DownloadTaskOptions;
   state: DownloadState;
   received: number;
   total: number;
@@ -18,7 +23,7 @@ interface TestTask extends DownloadTask {
   report: DownloadHandlers;
 }
 
-function createTask(order: DownloadOrder): TestTask {
+function createTask(order: DownloadTaskOptions): TestTask {
   const become = (state: DownloadState) => () => void Object.assign(task, { state });
   const task = {
     id: order.id,

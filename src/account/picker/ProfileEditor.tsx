@@ -18,7 +18,7 @@ import { useProfiles } from '../ProfileProvider';
 import { useParentalPin } from '../pin/ParentalPinProvider';
 import { MAX_PROFILE_NAME_LENGTH } from '../profileLimits';
 import type { Profile, ProfileInput } from '../profileService';
-import { DorbyColours, DorbyIcons } from './dorbyPickers';
+import { DorbyColors, DorbyIcons } from './dorbyPickers';
 import { avatarFields, describeNameProblem, editedFields, type ProfileDraft } from './profileDraft';
 
 interface ProfileEditorProps {
@@ -128,7 +128,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
           <View style={styles.preview}>
             <ProfileAvatar profile={{ avatarImage }} size={104} borderRadius={52} />
           </View>
-          <DorbyColours value={avatarImage} onChange={(key) => change({ avatarImage: key })} />
+          <DorbyColors value={avatarImage} onChange={(key) => change({ avatarImage: key })} />
           <View>
             <Text style={styles.label}>{t('Name')}</Text>
             <FormField

@@ -74,11 +74,11 @@ export function DorbyIcons({ value, onChange, keepKey, width }: DorbyIconsProps)
 }
 
 /** The colours of the chosen icon, if it has several. */
-export function DorbyColours({ value, onChange }: DorbyPickerProps) {
+export function DorbyColors({ value, onChange }: DorbyPickerProps) {
   const styles = useThemedStyles(themedStyles);
   const current = lookupDorby(value);
-  const colours = current?.icon.colours ?? [];
-  if (!current || colours.length < 2) return null;
+  const colors = current?.icon.colors ?? [];
+  if (!current || colors.length < 2) return null;
   return (
     <View>
       <Text role="heading" aria-level={2} style={[styles.header, styles.stripHeader]}>
@@ -89,8 +89,8 @@ export function DorbyColours({ value, onChange }: DorbyPickerProps) {
         aria-label={t('Colour')}
         style={[styles.options, styles.strip, rowOfFive(STRIP.option, STRIP.gap)]}
       >
-        {colours.map((colour) => {
-          const key = iconKey(current.icon, colour);
+        {colors.map((color) => {
+          const key = iconKey(current.icon, color);
           return (
             <AvatarOption
               key={key}

@@ -34,8 +34,8 @@ test('a name is free when no other profile has it, in whatever letters', () => {
 
 test('an avatar is kept with the colour that goes with it', () => {
   const icon = dorbyIconsByGroup('dorby')[0]!;
-  const colour = icon.colours[2]!;
-  expect(avatarFields(iconKey(icon, colour))).toMatchObject({ avatarColor: colour.swatch, avatarIcon: '👤' });
+  const color = icon.colors[2]!;
+  expect(avatarFields(iconKey(icon, color))).toMatchObject({ avatarColor: color.swatch, avatarIcon: '👤' });
   const old = avatarFields('');
   expect(old.avatarColor).toBe('#00E5FF');
   expect(lookupDorby(old.avatarImage)).toBeNull();
@@ -43,7 +43,7 @@ test('an avatar is kept with the colour that goes with it', () => {
 
 test('another icon keeps the colour, or takes the one that the profile had with it', () => {
   const [happy, joy] = dorbyIconsByGroup('dorby');
-  const [cyan, violet, mint] = happy!.colours;
+  const [cyan, violet, mint] = happy!.colors;
   expect(keyOfIcon(joy!, iconKey(happy!, mint))).toBe(iconKey(joy!, mint));
   expect(keyOfIcon(happy!, 'an older avatar', iconKey(happy!, violet))).toBe(iconKey(happy!, violet));
   expect(keyOfIcon(happy!, 'an older avatar', iconKey(joy!, violet))).toBe(iconKey(happy!, cyan));

@@ -1,5 +1,5 @@
 import { type DorbyIcon, iconId, iconKey, lookupDorby, randomFreeDorbyKey } from '#/cards/avatars/dorbyAvatars';
-import { STOCK_AVATARS, STOCK_LOOK } from '#/cards/avatars/stockAvatars';
+import { DEFAULT_AVATAR, STOCK_AVATARS } from '#/cards/avatars/stockAvatars';
 import { t } from '#/i18n/messages';
 import { MAX_PROFILES } from '../profileLimits';
 import { PROFILE_DEFAULTS, type Profile, type ProfileInput } from '../profileService';
@@ -19,7 +19,7 @@ function uniqueProfileName(base: string, profiles: readonly Profile[]): string {
 
 export const draftOfProfile = (profile: Profile): ProfileDraft => ({
   ...profile,
-  avatarImage: profile.avatarImage || STOCK_LOOK.avatarImage,
+  avatarImage: profile.avatarImage || DEFAULT_AVATAR.avatarImage,
   profile,
 });
 
@@ -44,7 +44,7 @@ export function avatarFields(key: string): Pick<ProfileInput, 'avatarImage' | 'a
   const stock = STOCK_AVATARS.find(({ id }) => id === key) ?? first!;
   return {
     avatarImage: key || stock.id,
-    avatarColor: lookupDorby(key)?.colour.swatch ?? stock.gradient[0],
+    avatarColor: lookupDorby(key)?.color.swatch ?? stock.gradient[0],
     avatarIcon: stock.emoji,
   };
 }
@@ -69,8 +69,8 @@ export function editedFields(profile: Profile, input: Required<ProfileInput>): P
 export function keyOfIcon(icon: DorbyIcon, value: string, keepKey?: string): string {
   const current = lookupDorby(value);
   const kept = lookupDorby(keepKey);
-  const colour =
-    icon.colours.find(({ id }) => id === current?.colour.id) ??
-    (kept && iconId(kept.icon) === iconId(icon) ? kept.colour : undefined);
-  return iconKey(icon, colour);
+  const color =
+    icon.colors.find(({ id }) => id === current?.color.id) ??
+    (kept && iconId(kept.icon) === iconId(icon) ? kept.color : undefined);
+  return iconKey(icon, color);
 }

@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { isConfirmed } from '#/core/session/authService';
+import { isEmailVerified } from '#/core/session/authService';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { type AddonInstallOutcome, addonChange, needsSetupReason } from '../links/addonSummaries';
@@ -106,7 +106,7 @@ export function createAddonStore(services: AddonStoreServices) {
     const { user, isGuest } = account.getState();
     // Accounts with an unconfirmed email address aren't synced: it may be mistyped, and add-on URLs may contain API
     // keys.
-    const accountId = user && isConfirmed(user) ? user.id : null;
+    const accountId = user && isEmailVerified(user) ? user.id : null;
     // If the email address was just confirmed, the account may already have a list from another device. The add-ons
     // that were installed here are added to that list.
     if (accountId && accountId === unconfirmedId) service.queueGuestAddons();

@@ -1,4 +1,4 @@
-import { videoSitePage } from '#/platform/links';
+import { videoPageUrl } from '#/platform/links';
 import type { AddonStream } from '../addonTypes';
 
 /** The web page of a stream that can't be played in the app. */
@@ -7,5 +7,5 @@ export function externalOpenUrl({ url, externalUrl, ytId }: AddonStream): string
   const page = externalUrl?.trim();
   if (page && /^https?:\/\//i.test(page)) return page;
   const video = ytId?.trim() ?? '';
-  return /^[\w-]{6,20}$/.test(video) ? videoSitePage(video) : undefined;
+  return /^[\w-]{6,20}$/.test(video) ? videoPageUrl(video) : undefined;
 }

@@ -11,7 +11,7 @@ import { Bookmark, Calendar, Circle, Home, Search, Settings } from '#/ui/icons/i
 import { BAR_HEIGHT, FADE_HEIGHT, MIN_INSET } from '#/ui/layout/tabBarSize';
 import { TABLET_UI_SCALE } from '#/ui/layout/tabletUiScale';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
-import { springPath } from '#/ui/motion/springCurve';
+import { springCurve } from '#/ui/motion/springCurve';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
@@ -138,7 +138,7 @@ const endOfContent = (ground: string) => `linear-gradient(to bottom, ${withAlpha
 const fadeInto = (color: string) =>
   `linear-gradient(to bottom, ${withAlpha(color, 0)} 0%, ${withAlpha(color, 0.72)} 45%, ${withAlpha(color, 0.97)} 78%, ${color} 100%)`;
 
-const spring = springPath({ damping: 18, stiffness: 200, mass: 0.5 });
+const spring = springCurve({ damping: 18, stiffness: 200, mass: 0.5 });
 const springing = transition(spring.duration, { transform: spring });
 const easing = transition(200, { opacity: motion.easeOut, transform: motion.easeOut });
 

@@ -1,6 +1,6 @@
 import { Component, type ReactNode, useEffect, useState } from 'react';
 import { Text, View } from 'react-native';
-import { orNotRunning } from '#/core/requests/notRunning';
+import { orRestartHint } from '#/core/requests/restartHint';
 import { t } from '#/i18n/messages';
 import { reportUncaught } from '#/platform/device/uncaughtErrors';
 import { checkCompanion, isCompanionOnline } from '#/platform/launch';
@@ -37,7 +37,7 @@ export class ScreenBoundary extends Component<ScreenBoundaryProps, { hasFailed: 
 
 async function describeFailure(): Promise<string> {
   await checkCompanion();
-  return orNotRunning(t('Something went wrong. Try again.'));
+  return orRestartHint(t('Something went wrong. Try again.'));
 }
 
 function FailedScreen() {

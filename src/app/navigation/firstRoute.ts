@@ -1,4 +1,4 @@
-import { type AccountUser, isConfirmed } from '#/core/session/authService';
+import { type AccountUser, isEmailVerified } from '#/core/session/authService';
 import type { RootRoute } from '#/ui/navigation/routes';
 
 export interface SessionState {
@@ -15,7 +15,7 @@ export function decideFirstRoute(session: SessionState): RootRoute | undefined {
   const { user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady } = session;
   if (isSessionLoading) return undefined;
   if (!user && !isGuest) return 'Auth';
-  if (user && !isConfirmed(user)) return 'EmailVerification';
+  if (user && !isEmailVerified(user)) return 'EmailVerification';
   if (!areProfilesReady) return undefined;
   return user && !hasActiveProfile ? 'ProfileSelect' : 'MainTabs';
 }

@@ -1,6 +1,6 @@
 import { startTransition, useState } from 'react';
 import { Pressable, View } from 'react-native';
-import { orNotRunning } from '#/core/requests/notRunning';
+import { orRestartHint } from '#/core/requests/restartHint';
 import { storage } from '#/core/storage';
 import { useTimeZone } from '#/core/useToday';
 import { message, t } from '#/i18n/messages';
@@ -128,7 +128,7 @@ function Pages({ calendar, page, opened, scrollProps }: PagesProps) {
         plain
         icon={CalendarDays}
         title={t("Couldn't load the calendar")}
-        text={orNotRunning(t('Check your connection and try again.'))}
+        text={orRestartHint(t('Check your connection and try again.'))}
       >
         <NimboButton label={t('Retry')} onPress={calendar.reload} style={styles.retry} />
       </ScreenNotice>

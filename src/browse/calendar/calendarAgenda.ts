@@ -1,4 +1,4 @@
-import { releaseDay } from '#/core/values/times';
+import { parseReleaseDate } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 
@@ -93,7 +93,7 @@ function rowsOf(series: AgendaSeries, today: string, isWatched: IsWatched): Agen
   const groups = new Map<string, { day: string; videos: Numbered[]; times: number[] }>();
   for (const video of videosOf(series).filter(isNumbered)) {
     seasons.set(video.season, (seasons.get(video.season) ?? new Set<number>()).add(video.episode));
-    const release = releaseDay(video.released);
+    const release = parseReleaseDate(video.released);
     if (!release || release.day < from || release.day > until) continue;
     const key = `${series.id}|${release.day}|${video.season}`;
     const group = groups.get(key) ?? { day: release.day, videos: [], times: [] };
@@ -151,7 +151,7 @@ export function compactAgendaSeries(series: AgendaSeries, today: string): Agenda
   const from = addDays(today, -AGENDA_CACHE_PAST_DAYS);
   const all = videosOf(series).filter((video) => Number.isFinite(video?.season));
   const kept = new Set(
-    all.filter(({ released }) => (releaseDay(released)?.day ?? '') >= from).map(({ season }) => season),
+    all.filter(({ released }) => (parseReleaseDate(released)?.day ?? '') >= from).map(({ season }) => season),
   );
   const videos = all
     .filter(({ season }) => kept.has(season))

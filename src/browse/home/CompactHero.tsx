@@ -10,7 +10,7 @@ import { t } from '#/i18n/messages';
 import { isRightToLeft } from '#/platform/device/locales';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { Info, Play } from '#/ui/icons/icons';
-import { heroFrame } from '#/ui/layout/heroFrame';
+import { heroFrameStyle } from '#/ui/layout/heroFrameStyle';
 import { mix, withAlpha } from '#/ui/theme/colors';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { EnrichEntry } from './hero/enrichCache';
@@ -149,7 +149,7 @@ const themedStyles = themed((colors) => {
   return {
     hero: { justifyContent: 'flex-end', overflow: 'hidden' },
     // The placeholder's colour, until the image has loaded.
-    frame: { ...heroFrame, backgroundColor: mix('#ffffff', ground, 0.05) },
+    frame: { ...heroFrameStyle, backgroundColor: mix('#ffffff', ground, 0.05) },
     scrim: { backgroundImage: fromBelow, pointerEvents: 'none' },
     mirrored: { transform: [{ scaleX: -1 }] },
     sideScrim: { backgroundImage: `${fromSide}, ${fromBelow}` },

@@ -4,7 +4,7 @@ import { t } from '#/i18n/messages';
 import { animation } from '#/platform/views/animations';
 import { transition } from '#/platform/views/transitions';
 import { CheckCircle, WifiOff } from '#/ui/icons/icons';
-import { springPath } from '#/ui/motion/springCurve';
+import { springCurve } from '#/ui/motion/springCurve';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -56,7 +56,7 @@ export function OfflineIndicator({ top, onPress, mode = 'offline' }: OfflineIndi
   );
 }
 
-const spring = springPath({ damping: 18, stiffness: 200, mass: 0.8 });
+const spring = springCurve({ damping: 18, stiffness: 200, mass: 0.8 });
 
 const appearing = animation(
   { from: { opacity: 0, transform: [{ scale: 0.9 }] }, to: { opacity: 1, transform: [{ scale: 1 }] } },

@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { useAddons } from '#/addons/AddonProvider';
 import { buildSearchCatalogRows } from '#/addons/catalogs/catalogRowService';
-import { orNotRunning } from '#/core/requests/notRunning';
+import { orRestartHint } from '#/core/requests/restartHint';
 import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { message, t } from '#/i18n/messages';
 import { ServerSearchSections } from '#/mediaservers/screens/browsing/ServerSearchSections';
@@ -120,7 +120,7 @@ function SearchNotice({ search, canSearch }: { search: Search; canSearch: boolea
         plain
         icon={WifiOff}
         title={silent === 'all' ? t('Search didn’t get through') : t('No results')}
-        text={orNotRunning(t(NO_RESPONSE[silent]))}
+        text={orRestartHint(t(NO_RESPONSE[silent]))}
       >
         <NimboButton label={t('Try again')} onPress={search.submit} />
       </ScreenNotice>

@@ -7,7 +7,7 @@ import {
   getStillSources,
   metahubPosterUrl,
   normalizeRemoteImageUrl,
-  type PicturedTitle,
+  type TitleWithImages,
 } from './imageAddresses';
 import {
   ARTWORK_BASE_URL,
@@ -26,7 +26,7 @@ const imdb = `${IMDB_IMAGE_BASE_URL}/images/M/x.jpg`;
 const tmdb = (size: string) => `${TMDB_IMAGE_BASE_URL}/t/p/${size}/file.jpg`;
 const kitsu = `${KITSU_IMAGE_BASE_URL}/anime/poster_images/42/medium.jpg`;
 
-test.each<[string, PicturedTitle, (string | undefined)[]]>([
+test.each<[string, TitleWithImages, (string | undefined)[]]>([
   ['an id alone', { id: ID }, [artwork]],
   ['an id with an episode', { id: `${ID}:1:2` }, [artwork]],
   ["an add-on's own poster", { id: ID, poster: ' http://own.org/a.jpg ' }, ['https://own.org/a.jpg', artwork]],

@@ -20,7 +20,7 @@ export interface PosterSources {
  * The image fields of any title record: an add-on's, a library or history entry, a tracker's item. They are `unknown`
  * since the data is not validated.
  */
-export interface PicturedTitle {
+export interface TitleWithImages {
   poster?: unknown;
   background?: unknown;
   backdrop?: unknown;
@@ -113,12 +113,12 @@ function posterCandidates({ poster, imdbId, simklPoster }: PosterInfo): string[]
 }
 
 /** The IMDb id as stored, which may include an episode (tt1234567:1:2). */
-export function getImdbId({ imdbId, imdb_id, id }: PicturedTitle): string | undefined {
+export function getImdbId({ imdbId, imdb_id, id }: TitleWithImages): string | undefined {
   return [imdbId, imdb_id, id].find((value): value is string => typeof value === 'string' && /^tt\d/.test(value));
 }
 
 /** The IMDb id without an episode, or else the first id of any kind. */
-function posterId(title: PicturedTitle): string | undefined {
+function posterId(title: TitleWithImages): string | undefined {
   const { imdbId, imdb_id, id } = title;
   const bareImdbId = /^tt\d{6,}/.exec(getImdbId(title) ?? '')?.[0];
   return (
@@ -126,21 +126,21 @@ function posterId(title: PicturedTitle): string | undefined {
   );
 }
 
-const postersOf = (title: PicturedTitle) =>
+const postersOf = (title: TitleWithImages) =>
   posterCandidates({ poster: title.poster, imdbId: posterId(title), simklPoster: title.simklPoster });
 
-export const getPosterSources = (title: PicturedTitle): PosterSources => asSources(postersOf(title));
+export const getPosterSources = (title: TitleWithImages): PosterSources => asSources(postersOf(title));
 
-export const getPosterUrl = (title: PicturedTitle): string | undefined => postersOf(title)[0];
+export const getPosterUrl = (title: TitleWithImages): string | undefined => postersOf(title)[0];
 
-export function getBackgroundUrl(title: PicturedTitle): string | undefined {
+export function getBackgroundUrl(title: TitleWithImages): string | undefined {
   const own = normalizeRemoteImageUrl(textOrUndefined(title.background ?? title.backdrop));
   if (own) return own;
   const imdbId = getImdbId(title);
   return imdbId ? artworkBackgroundUrl(imdbId) : getPosterUrl(title);
 }
 
-export function getLogoUrl(title: PicturedTitle): string | undefined {
+export function getLogoUrl(title: TitleWithImages): string | undefined {
   const own = normalizeRemoteImageUrl(textOrUndefined(title.logo));
   const imdbId = getImdbId(title);
   return own ?? (imdbId && artworkLogoUrl(imdbId));

@@ -23,16 +23,16 @@ test('every icon is in a group, has a unique id and valid paths and colours', ()
   expect(DORBY_GROUPS.flatMap(({ id }) => dorbyIconsByGroup(id))).toEqual(icons);
   for (const icon of icons) {
     expect(icon.paths.filter((d) => !/^M[-\d. MLCQAZ]+Z$/.test(d))).toEqual([]);
-    const fills = new Set(icon.colours.flatMap((colour) => colour.fills));
+    const fills = new Set(icon.colors.flatMap((color) => color.fills));
     const texts = [...fills].flatMap((fill) => (typeof fill === 'string' ? fill : fill.stops.map(([, text]) => text)));
     expect(texts.filter((text) => !/^#([\dA-F]{2}){3,4}$/.test(text))).toEqual([]);
   }
 });
 
 test('every mood of the older set exists in each of its colours', () => {
-  const olderColours = 'cyan azure violet rose ember citrus mint lime coral frost'.split(' ');
+  const olderColors = 'cyan azure violet rose ember citrus mint lime coral frost'.split(' ');
   for (const mood of Object.values(KZ1_MOOD)) {
-    expect(dorbyIcon('classic', mood)?.colours.map(({ id }) => id)).toEqual(expect.arrayContaining(olderColours));
+    expect(dorbyIcon('classic', mood)?.colors.map(({ id }) => id)).toEqual(expect.arrayContaining(olderColors));
   }
 });
 
@@ -71,11 +71,11 @@ test('an unknown key gives the default avatar', () => {
 test('a random key can be the first and the last avatar', () => {
   const last = DORBY_CATALOG.icons.at(-1)!;
   expect(randomFreeDorbyKey(() => 0)).toBe(STOCK);
-  expect(randomFreeDorbyKey(() => 1)).toBe(`kz2:${iconId(last)}:${last.colours.at(-1)!.id}`);
+  expect(randomFreeDorbyKey(() => 1)).toBe(`kz2:${iconId(last)}:${last.colors.at(-1)!.id}`);
 });
 
 test('opacity includes the alpha of a colour, and gradients keep their index without the background', () => {
-  const colour = {
+  const color = {
     id: 'c',
     label: message('Cyan'),
     swatch: '#000000',
@@ -89,9 +89,9 @@ test('opacity includes the alpha of a colour, and gradients keep their index wit
     group: '',
     bg: 1,
     paths: ['M0 0Z', 'M1 1Z', 'M2 2Z'],
-    colours: [colour],
+    colors: [color],
   };
-  expect(planLayers(icon, colour, true)).toEqual([
+  expect(planLayers(icon, color, true)).toEqual([
     { index: 1, d: 'M1 1Z', paint: { kind: 'solid', color: '#FFFFFF' }, opacity: 0.251 },
     {
       index: 2,

@@ -1,8 +1,8 @@
 import { t } from '#/i18n/messages';
 import { type MarkId, parseKey } from './currentsAvatars';
-import { DORBY_CATALOG, type DorbyColour, type DorbyIcon } from './dorbyCatalog';
+import { DORBY_CATALOG, type DorbyColor, type DorbyIcon } from './dorbyCatalog';
 
-export { DORBY_CATALOG, type DorbyColour, type DorbyIcon } from './dorbyCatalog';
+export { DORBY_CATALOG, type DorbyColor, type DorbyIcon } from './dorbyCatalog';
 
 /** Style, mood and colour of a mascot avatar, such as "kz2:classic:happy:cyan". */
 export type DorbyKey = string;
@@ -10,7 +10,7 @@ export type DorbyKey = string;
 interface DorbyParts {
   style: string;
   mood: string;
-  colour: string;
+  color: string;
 }
 
 /** The groups of avatars, in the order of the avatar picker. */
@@ -49,10 +49,10 @@ const keyForm = /^kz2:([a-z0-9]{1,24}):([a-z0-9]{1,24}):([a-z0-9]{1,24})$/;
 
 export function parseDorbyKey(value: unknown): DorbyParts | null {
   const match = typeof value === 'string' ? keyForm.exec(value) : null;
-  return match ? { style: match[1]!, mood: match[2]!, colour: match[3]! } : null;
+  return match ? { style: match[1]!, mood: match[2]!, color: match[3]! } : null;
 }
 
-const formatDorbyKey = ({ style, mood, colour }: DorbyParts): DorbyKey => `kz2:${style}:${mood}:${colour}`;
+const formatDorbyKey = ({ style, mood, color }: DorbyParts): DorbyKey => `kz2:${style}:${mood}:${color}`;
 
 export const iconId = ({ style, mood }: Pick<DorbyIcon, 'style' | 'mood'>): string => `${style}:${mood}`;
 
@@ -63,18 +63,18 @@ export const dorbyIcon = (style: string, mood: string): DorbyIcon | null => icon
 export const dorbyIconsByGroup = (group: string): DorbyIcon[] =>
   DORBY_CATALOG.icons.filter((icon) => icon.group === group);
 
-export const iconKey = (icon: DorbyIcon, colour: DorbyColour = icon.colours[0]!): DorbyKey =>
-  formatDorbyKey({ ...icon, colour: colour.id });
+export const iconKey = (icon: DorbyIcon, color: DorbyColor = icon.colors[0]!): DorbyKey =>
+  formatDorbyKey({ ...icon, color: color.id });
 
-export function lookupDorby(value: unknown): { icon: DorbyIcon; colour: DorbyColour } | null {
+export function lookupDorby(value: unknown): { icon: DorbyIcon; color: DorbyColor } | null {
   const parts = parseDorbyKey(value);
   const icon = parts && dorbyIcon(parts.style, parts.mood);
-  const colour = icon?.colours.find(({ id }) => id === parts?.colour);
-  return icon && colour ? { icon, colour } : null;
+  const color = icon?.colors.find(({ id }) => id === parts?.color);
+  return icon && color ? { icon, color } : null;
 }
 
 /** Looks up an avatar key. Returns the default avatar for an unknown one. */
-export function resolveDorby(value: unknown): { key: DorbyKey; icon: DorbyIcon; colour: DorbyColour } {
+export function resolveDorby(value: unknown): { key: DorbyKey; icon: DorbyIcon; color: DorbyColor } {
   for (const key of [value, DORBY_CATALOG.default]) {
     const found = lookupDorby(key);
     if (found) return { key: key as DorbyKey, ...found };
@@ -83,11 +83,11 @@ export function resolveDorby(value: unknown): { key: DorbyKey; icon: DorbyIcon; 
 }
 
 export function dorbyLabel(value: unknown): string {
-  const { icon, colour } = resolveDorby(value);
-  return `${t(icon.label)}, ${t(colour.label)}`;
+  const { icon, color } = resolveDorby(value);
+  return `${t(icon.label)}, ${t(color.label)}`;
 }
 
-const allKeys = DORBY_CATALOG.icons.flatMap((icon) => icon.colours.map((colour) => iconKey(icon, colour)));
+const allKeys = DORBY_CATALOG.icons.flatMap((icon) => icon.colors.map((color) => iconKey(icon, color)));
 
 export const randomFreeDorbyKey = (random: () => number = Math.random): DorbyKey =>
   allKeys[Math.min(allKeys.length - 1, Math.floor(random() * allKeys.length))]!;
@@ -97,8 +97,8 @@ function kz1ToKz2(value: unknown): DorbyKey | null {
   const older = typeof value === 'string' ? parseKey(value) : null;
   if (!older) return null;
   const mood = KZ1_MOOD[older.mark];
-  const hasColour = dorbyIcon('classic', mood)?.colours.some(({ id }) => id === older.palette);
-  return formatDorbyKey({ style: 'classic', mood, colour: hasColour ? older.palette : 'cyan' });
+  const hasColor = dorbyIcon('classic', mood)?.colors.some(({ id }) => id === older.palette);
+  return formatDorbyKey({ style: 'classic', mood, color: hasColor ? older.palette : 'cyan' });
 }
 
 /** The key for `DorbyV2Avatar`, or null if the value needs `CurrentsAvatar`. */

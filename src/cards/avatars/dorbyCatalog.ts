@@ -5,7 +5,7 @@ import { BODY, type Drawing, SHINE } from './drawings/mascot';
 import { MOODS } from './drawings/moods';
 import type { DrawnPart, Fill } from './drawings/paint';
 
-export interface DorbyColour {
+export interface DorbyColor {
   id: string;
   label: Message;
   /** The main colour, also stored as a profile's `avatarColor`. */
@@ -26,7 +26,7 @@ export interface DorbyIcon {
   /** In a box of 128 units, from back to front. */
   paths: readonly string[];
   /** The default colour comes first. */
-  colours: readonly DorbyColour[];
+  colors: readonly DorbyColor[];
 }
 
 export interface DorbyCatalog {
@@ -37,7 +37,7 @@ export interface DorbyCatalog {
 }
 
 /** Id, label, swatch, and the body's light and dark shade. */
-const COLOURS = [
+const COLORS = [
   ['cyan', message('Cyan'), '#00E5FF', '#52EDFF', '#0088E8'],
   ['violet', message('Violet'), '#C4A0FF', '#D7BEFF', '#8346E2'],
   ['mint', message('Mint'), '#7DF0C4', '#A7F5D7', '#28A48B'],
@@ -65,7 +65,7 @@ const FIELD: Fill = {
 
 /** Creates an icon in all colours, which share its paths and differ only in the fills. */
 function iconOf(style: string, group: string, drawing: Drawing): DorbyIcon {
-  const { mood, label, colour: first, back = [], body = BODY, shine = SHINE } = drawing;
+  const { mood, label, color: first, back = [], body = BODY, shine = SHINE } = drawing;
   const parts: DrawnPart[] = [
     { d: SQUARE, fill: 'field' },
     { d: SQUARE, fill: 'glow' },
@@ -75,7 +75,7 @@ function iconOf(style: string, group: string, drawing: Drawing): DorbyIcon {
     ...drawing.parts,
   ];
   const op = parts.map(({ opacity = 1 }) => opacity);
-  const colours = COLOURS.map(([id, name, swatch, light, dark]): DorbyColour => {
+  const colors = COLORS.map(([id, name, swatch, light, dark]): DorbyColor => {
     const paints: Readonly<Record<string, Fill>> = {
       field: FIELD,
       glow: {
@@ -105,8 +105,8 @@ function iconOf(style: string, group: string, drawing: Drawing): DorbyIcon {
     const fills = parts.map(({ fill }) => (typeof fill === 'string' ? (paints[fill] ?? fill) : fill));
     return { id, label: name, swatch, fills, op };
   });
-  colours.sort((one, other) => Number(other.id === first) - Number(one.id === first));
-  return { style, mood, label, group, bg: 2, paths: parts.map(({ d }) => d), colours };
+  colors.sort((one, other) => Number(other.id === first) - Number(one.id === first));
+  return { style, mood, label, group, bg: 2, paths: parts.map(({ d }) => d), colors };
 }
 
 export const DORBY_CATALOG: DorbyCatalog = {

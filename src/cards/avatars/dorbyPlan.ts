@@ -1,4 +1,4 @@
-import { type DorbyColour, type DorbyIcon, type DorbyKey, resolveDorby } from './dorbyAvatars';
+import { type DorbyColor, type DorbyIcon, type DorbyKey, resolveDorby } from './dorbyAvatars';
 import type { Fill } from './drawings/paint';
 
 interface PlanStop {
@@ -27,24 +27,24 @@ interface DorbyPlan {
   layers: readonly PlanLayer[];
 }
 
-const colourOf = (text: string) => ({
+const colorOf = (text: string) => ({
   color: text.slice(0, 7),
   opacity: text.length > 7 ? Number.parseInt(text.slice(7), 16) / 255 : 1,
 });
 
 function paintOf(fill: Exclude<Fill, string>, index: number): GradientPaint {
-  const stops = fill.stops.map(([offset, text]) => ({ offset, ...colourOf(text) }));
+  const stops = fill.stops.map(([offset, text]) => ({ offset, ...colorOf(text) }));
   return fill.t === 'l'
     ? { kind: 'linear', index, x1: fill.x1, y1: fill.y1, x2: fill.x2, y2: fill.y2, stops }
     : { kind: 'radial', index, cx: fill.cx, cy: fill.cy, r: fill.r, stops };
 }
 
-export function planLayers(icon: DorbyIcon, colour: DorbyColour, bare: boolean): PlanLayer[] {
+export function planLayers(icon: DorbyIcon, iconColor: DorbyColor, bare: boolean): PlanLayer[] {
   const layers = icon.paths.map((d, index): PlanLayer => {
-    const fill = colour.fills[index]!;
-    const share = colour.op[index] ?? 1;
+    const fill = iconColor.fills[index]!;
+    const share = iconColor.op[index] ?? 1;
     if (typeof fill !== 'string') return { index, d, paint: paintOf(fill, index), opacity: rounded(share) };
-    const { color, opacity } = colourOf(fill);
+    const { color, opacity } = colorOf(fill);
     return { index, d, paint: { kind: 'solid', color }, opacity: rounded(share * opacity) };
   });
   return bare ? layers.slice(icon.bg) : layers;
@@ -60,7 +60,7 @@ export function dorbyPlan(key: string | null | undefined, bare = false): DorbyPl
   const cached = plans.get(cacheKey);
   if (cached) return cached;
   const drawn = resolveDorby(key);
-  const plan = { key: drawn.key, layers: planLayers(drawn.icon, drawn.colour, bare) };
+  const plan = { key: drawn.key, layers: planLayers(drawn.icon, drawn.color, bare) };
   plans.set(cacheKey, plan);
   return plan;
 }

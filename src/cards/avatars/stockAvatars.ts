@@ -18,4 +18,4 @@ export const STOCK_AVATARS: readonly StockAvatar[] = CURATED.map((combination) =
 
 const first = STOCK_AVATARS[0]!;
 /** The default avatar in the fields of a profile. */
-export const STOCK_LOOK = { avatarImage: first.id, avatarColor: first.gradient[0], avatarIcon: first.emoji };
+export const DEFAULT_AVATAR = { avatarImage: first.id, avatarColor: first.gradient[0], avatarIcon: first.emoji };

@@ -14,9 +14,9 @@ import { backendOnline } from './backendOnline';
 import { isBackendResponse } from './backendResponse';
 import { notifyActiveProfileGone, shouldDropActiveProfile } from './profileGone';
 import {
+  ABSOLUTE_URL_PATTERN,
   type ApiResponse,
   createSendRequest,
-  HAS_SCHEME,
   type PreparedRequest,
   RequestFailure,
   type RequestOptions,
@@ -205,7 +205,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     body: unknown,
     options: ApiRequestOptions & RequestOptions,
   ): Promise<ApiResponse<Body>> {
-    if (HAS_SCHEME.test(url)) throw new TypeError('The account backend takes paths, not addresses');
+    if (ABSOLUTE_URL_PATTERN.test(url)) throw new TypeError('The account backend takes paths, not addresses');
     const { idempotentRetry = false, namesProfile = false, data, ...rest } = options;
     const sentBody = body ?? data;
     const response = await attempt({

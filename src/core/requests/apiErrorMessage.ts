@@ -1,5 +1,5 @@
 import { t } from '#/i18n/messages';
-import { orNotRunning } from './notRunning';
+import { orRestartHint } from './restartHint';
 
 /** Technical messages of the HTTP client and `requireField`, which users never see. */
 const GENERIC_MESSAGE =
@@ -15,7 +15,7 @@ interface FailureLike {
 export const noResponseText = (failure: unknown): string =>
   (failure as FailureLike | null | undefined)?.isUntrusted
     ? t("Kinzo's address can't be trusted: its certificate has run out or is not known here.")
-    : orNotRunning(t("Couldn't reach Kinzo. Check your connection and try again."));
+    : orRestartHint(t("Couldn't reach Kinzo. Check your connection and try again."));
 
 /** The message to show to the user after a failed request to the backend. */
 export function apiErrorMessage(failure: unknown, fallback: string): string {

@@ -5,7 +5,7 @@ import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { randomText } from '#/core/values/randomText';
 import { pathOf } from './accountPaths';
 import { hasBackendHeader } from './backendResponse';
-import { type FailedRequest, HAS_SCHEME, RequestFailure } from './requestClient';
+import { ABSOLUTE_URL_PATTERN, type FailedRequest, RequestFailure } from './requestClient';
 
 const MAX_REPORTS = 10;
 
@@ -140,7 +140,7 @@ export function createApiFailureReporter({ baseURL, report, readNetwork }: ApiFa
     const { request, code } = failure;
     if (signatures.size >= MAX_REPORTS || code === 'ERR_CANCELED' || code === 'ERR_NOT_SIGNED_IN') return;
     if (request.baseURL !== baseURL) return;
-    if (HAS_SCHEME.test(request.url) && !request.url.startsWith(baseURL)) return;
+    if (ABSOLUTE_URL_PATTERN.test(request.url) && !request.url.startsWith(baseURL)) return;
     const described = describe(failure);
     if (!described) return;
     const message = apiPathTemplate(request);

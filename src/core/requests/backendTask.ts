@@ -3,7 +3,7 @@ import { createTimer } from '#/core/timer';
 import type { Unsubscribe } from '#/platform/subscription';
 import { isRefusal } from './apiFailure';
 import type { BackendOnline } from './backendOnline';
-import { createRefusals } from './refusals';
+import { createRefusalBackoff } from './refusalBackoff';
 import { errorSummary } from './requestClient';
 import { SYNC_DEBOUNCE_MS } from './retryDelays';
 import type { UnsentWork } from './unsentWork';
@@ -33,7 +33,7 @@ export function createBackendTask(
   { name, work, onEnd, unsent }: BackendWork,
 ) {
   const burst = createTimer(clock);
-  const refusals = createRefusals(clock);
+  const refusals = createRefusalBackoff(clock);
   let runs: { now?: Promise<boolean> | undefined; next?: Promise<boolean> | undefined } = {};
   let hasFailed = false;
 

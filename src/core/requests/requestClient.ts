@@ -80,10 +80,12 @@ interface RequestClientSettings {
 }
 
 /** Matches absolute URLs. */
-export const HAS_SCHEME = /^[a-z][a-z\d+.-]*:\/\//i;
+export const ABSOLUTE_URL_PATTERN = /^[a-z][a-z\d+.-]*:\/\//i;
 
 function addressOf(baseURL: string, url: string, params: RequestOptions['params']): string {
-  const address = HAS_SCHEME.test(url) ? url : `${baseURL}${url.startsWith('/') || url === '' ? '' : '/'}${url}`;
+  const address = ABSOLUTE_URL_PATTERN.test(url)
+    ? url
+    : `${baseURL}${url.startsWith('/') || url === '' ? '' : '/'}${url}`;
   const query = new URLSearchParams();
   for (const [name, value] of Object.entries(params ?? {})) {
     if (value !== undefined && value !== null) query.append(name, String(value));

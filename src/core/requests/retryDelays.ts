@@ -3,7 +3,7 @@
 /** Delay before a local change is sent, so that further changes are sent with it. */
 export const SYNC_DEBOUNCE_MS = 2000;
 /** Minimum time between the starts of two library syncs. */
-export const LIBRARY_GAP_MS = 10_000;
+export const LIBRARY_SYNC_THROTTLE_MS = 10_000;
 
 /** Delay before the only retry of a request that failed because the backend was briefly unreachable. */
 export const TRANSIENT_RETRY_MS = 750;

@@ -16,7 +16,8 @@ const changed = createListeners<[now: ActiveMediaServers, before: ActiveMediaSer
 export const activeMediaServers = (): ActiveMediaServers => active;
 
 /** Whether the server has rejected this device's sign-in. */
-export const isSignedOut = (entryId: string): boolean => mediaServerSecrets.wasRejected(active.profileId, entryId);
+export const isServerSignedOut = (entryId: string): boolean =>
+  mediaServerSecrets.wasRejected(active.profileId, entryId);
 
 /** Emits after every update, even if the profile is the same. */
 export const onActiveMediaServers = changed.add;

@@ -32,7 +32,7 @@ export interface Registration extends Credentials {
 }
 
 /** Accounts that are older than email confirmation lack the field, and count as confirmed. */
-export const isConfirmed = ({ emailVerified }: AccountUser): boolean => emailVerified !== false;
+export const isEmailVerified = ({ emailVerified }: AccountUser): boolean => emailVerified !== false;
 
 export const USER_KEY = 'user';
 const SIGN_OUT_TIMEOUT_MS = 10_000;

@@ -10,7 +10,7 @@ import {
   type AccountUser,
   type AuthService,
   type Credentials,
-  isConfirmed,
+  isEmailVerified,
   type Registration,
   SignInCancelledError,
 } from './authService';
@@ -104,14 +104,14 @@ export function createAuthStore(services: AuthStoreServices) {
 
   function setUser(user: AccountUser): void {
     auth.storeUser(user);
-    if (isConfirmed(user)) setCreatedAccount(null);
-    if (guest.isGuest() && isConfirmed(user)) {
+    if (isEmailVerified(user)) setCreatedAccount(null);
+    if (guest.isGuest() && isEmailVerified(user)) {
       guest.exit();
       clearUserScopedStorage(storage, true);
       guest.markPendingAdoption();
       adoptGuestSettings(storage);
     }
-    if (isConfirmed(user)) endGuestKidLimits(storage, user.id);
+    if (isEmailVerified(user)) endGuestKidLimits(storage, user.id);
     show(user);
   }
 
@@ -138,7 +138,7 @@ export function createAuthStore(services: AuthStoreServices) {
   /** Whether the guest on this device created this account, even if the response to the sign-up got lost. */
   function isOfGuest(user: AccountUser): boolean {
     const isCreatedByGuest =
-      !isConfirmed(user) && createdAccount?.isByGuest && isSameName(createdAccount.email, user.email);
+      !isEmailVerified(user) && createdAccount?.isByGuest && isSameName(createdAccount.email, user.email);
     return guest.isGuest() && (isCreatedByGuest || guest.isOwnAccount(user.email));
   }
 
@@ -162,7 +162,7 @@ export function createAuthStore(services: AuthStoreServices) {
     const { email, password = next.password } = createdAccount;
     try {
       const { user } = await auth.login({ email, password }, isWanted);
-      if (!isConfirmed(user)) await auth.deleteAccount(password);
+      if (!isEmailVerified(user)) await auth.deleteAccount(password);
       setCreatedAccount(null);
     } catch (error) {
       if (error instanceof SignInCancelledError) throw error;

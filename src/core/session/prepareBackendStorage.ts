@@ -4,7 +4,7 @@ import type { SecureStore } from '#/platform/storage/secureStore';
 import type { KeyValueStore } from '#/platform/storage/store';
 import { createGuestSession } from './guestSession';
 import { REFRESH_TOKEN_KEY } from './tokenStore';
-import { clearUserScopedStorage, copyGuestData, copyReportingOff } from './userScopedKeys';
+import { clearUserScopedStorage, copyGuestData, copyReportingOptOut } from './userScopedKeys';
 
 /** Earlier versions stored the address of the signed-in user's backend here. */
 const ADDRESS_KEY = 'kinzo.sessionBackend';
@@ -69,7 +69,7 @@ export async function prepareBackendStorage(
   if (keysAt(device, GUEST_PREFIX).length > 0) return move(device, secrets, GUEST_PREFIX, prefix);
   // The storage of a backend that is new to this browser starts with a copy of the guest's data.
   const [own, here] = [open(device, ''), open(device, prefix)];
-  copyReportingOff(own, here);
+  copyReportingOptOut(own, here);
   if (!createGuestSession(own).isGuest()) return;
   copyGuestData(own, here);
   createGuestSession(here).enter();

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AppStateValue } from '#/platform/device/appState';
-import { createTokenRefresh, decodeExp, deviceDelay } from './tokenRefresh';
+import { createTokenRefresh, decodeExp, deviceJitterMs } from './tokenRefresh';
 
 const MINUTE = 60_000;
 const tokenUntil = (time: number) => `x.${btoa(JSON.stringify({ name: 'Zoë', exp: time / 1000 }))}.x`;
@@ -34,7 +34,7 @@ test.each([
   const { refresh, tryRefreshToken } = createWorld(life);
   refresh.scheduleProactiveRefresh();
   refresh.scheduleProactiveRefresh();
-  const delay = deviceDelay('mobile-1');
+  const delay = deviceJitterMs('mobile-1');
   expect(delay).toBeLessThan(2 * MINUTE);
   await vi.advanceTimersByTimeAsync(wait + delay - 1);
   expect(tryRefreshToken).not.toHaveBeenCalled();

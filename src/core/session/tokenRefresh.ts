@@ -25,7 +25,7 @@ function isTokenStale(token: string | null, now = Date.now()): boolean {
   return exp === null || exp * 1000 - now < MARGIN_MS;
 }
 
-export function deviceDelay(deviceId: string): number {
+export function deviceJitterMs(deviceId: string): number {
   let hash = 0;
   for (let index = 0; index < deviceId.length; index++) {
     hash = (Math.imul(hash, 31) + deviceId.charCodeAt(index)) >>> 0;
@@ -48,7 +48,7 @@ export function createTokenRefresh({ tokens, deviceId, onAppStateChange }: Token
     const token = tokens.getAccessToken();
     const exp = token ? decodeExp(token) : null;
     if (exp === null) return;
-    const delay = Math.max(0, exp * 1000 - Date.now() - MARGIN_MS) + deviceDelay(deviceId());
+    const delay = Math.max(0, exp * 1000 - Date.now() - MARGIN_MS) + deviceJitterMs(deviceId());
     timer = setTimeout(tokens.tryRefreshToken, delay);
   }
 

@@ -78,10 +78,10 @@ export function clearProfileStorage(storage: KeyValueStorage, profileId: string)
 }
 
 export function clearUserScopedStorage(storage: KeyValueStorage, keepGuestData = false): void {
-  const isReportingOff = hasReportingOff(storage);
+  const isReportingOptedOut = hasReportingOptOut(storage);
   const isKept = (key: string) => keepGuestData && isOfGuest(key);
   for (const key of storage.getAllKeys()) if (isUserScoped(key) && !isKept(key)) storage.removeItem(key);
-  if (isReportingOff) keepReportingOff(storage);
+  if (isReportingOptedOut) keepReportingOptOut(storage);
 }
 
 /** Copies a guest's data to the storage of another backend. */
@@ -89,8 +89,8 @@ export function copyGuestData(from: KeyValueStorage, to: KeyValueStorage): void 
   for (const key of from.getAllKeys().filter(isOfGuest)) to.setItem(key, from.getItem(key) ?? '');
 }
 
-export function copyReportingOff(from: KeyValueStorage, to: KeyValueStorage): void {
-  if (hasReportingOff(from)) keepReportingOff(to);
+export function copyReportingOptOut(from: KeyValueStorage, to: KeyValueStorage): void {
+  if (hasReportingOptOut(from)) keepReportingOptOut(to);
 }
 
 interface Owner {
@@ -108,7 +108,7 @@ export function keepUnsentChanges(storage: KeyValueStorage, { id, email }: Owner
   // Resets the sync position, so that the next sign-in reads everything again. By then the backend may have been
   // restored from a backup, where the same revision numbers mean other changes.
   for (const key of storage.getAllKeys().filter(startsWithAny(PROGRESS))) storage.removeItem(key);
-  if (hasReportingOff(storage)) keepReportingOff(storage);
+  if (hasReportingOptOut(storage)) keepReportingOptOut(storage);
   storage.setJSON(WAITING_FOR_KEY, { id, email } satisfies Owner);
   return true;
 }
@@ -133,11 +133,11 @@ export function claimUnsentChanges(storage: KeyValueStorage, userId: string): bo
 }
 
 /** Keeps error reporting off after the next sign-in. */
-const keepReportingOff = (storage: KeyValueStorage) =>
+const keepReportingOptOut = (storage: KeyValueStorage) =>
   storage.setJSON(settingsKey(null), { ...DEFAULT_SETTINGS, errorReportingEnabled: false });
 
 /** Whether error reporting is off. If no profile has a choice, the one from before the last sign-out applies. */
-function hasReportingOff(storage: KeyValueStorage): boolean {
+function hasReportingOptOut(storage: KeyValueStorage): boolean {
   const choiceOf = (key: string) => asRecord(storage.getJSON(key)).errorReportingEnabled;
   const keys = storage.getAllKeys().filter((key) => key.startsWith('settings_'));
   const choices = keys.map(choiceOf).filter((choice) => choice !== undefined);

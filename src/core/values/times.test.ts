@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { formatPlayerTime, releaseDay } from './times';
+import { formatPlayerTime, parseReleaseDate } from './times';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -25,5 +25,5 @@ test.each([
   ['UTC', 2025, undefined],
 ])('in %s the release %s is on %s', (zone, released, day) => {
   vi.stubEnv('TZ', zone);
-  expect(releaseDay(released)?.day).toBe(day);
+  expect(parseReleaseDate(released)?.day).toBe(day);
 });

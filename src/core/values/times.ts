@@ -33,7 +33,7 @@ export function localDayKey(date: Date): string {
  * The user's local day of a release, and its time if it has one. Add-ons write a date without a time as midnight UTC.
  * Such a release stays on that date in every time zone.
  */
-export function releaseDay(released: unknown): { day: string; timeMs: number | null } | null {
+export function parseReleaseDate(released: unknown): { day: string; timeMs: number | null } | null {
   const text = typeof released === 'string' ? released.trim() : '';
   const [, day] = /^(\d{4}-\d\d-\d\d)(?:T00:00:00(?:\.0+)?Z)?$/.exec(text) ?? [];
   if (day) {
@@ -44,9 +44,11 @@ export function releaseDay(released: unknown): { day: string; timeMs: number | n
   return timeMs === undefined ? null : { day: localDayKey(new Date(timeMs)), timeMs };
 }
 
-/** The local day of a release. If `releaseDay` doesn't know the format of `released`, uses the parsed time `at`. */
+/**
+ * The local day of a release. If `parseReleaseDate` doesn't know the format of `released`, uses the parsed time `at`.
+ */
 export const dayOfRelease = (released: unknown, at: number): string =>
-  releaseDay(released)?.day ?? localDayKey(new Date(at));
+  parseReleaseDate(released)?.day ?? localDayKey(new Date(at));
 
 export function msUntilNextLocalMidnight(now: Date): number {
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);

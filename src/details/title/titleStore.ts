@@ -6,8 +6,8 @@ import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { type EnrichEntry, enrichEntriesIn, readEnrichCache, writeEnrichCache } from '#/browse/home/hero/enrichCache';
 import type { Clock } from '#/core/clock';
 import type { BackendOnline } from '#/core/requests/backendOnline';
-import { orNotRunning } from '#/core/requests/notRunning';
 import { errorSummary } from '#/core/requests/requestClient';
+import { orRestartHint } from '#/core/requests/restartHint';
 import type { KeyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
@@ -25,7 +25,7 @@ function loadFailure(error: unknown): string {
   const word = describeAddonFailure(error);
   if (word === 'timeout') return t('The addon did not answer in time. Try again later.');
   if (/^\d|too_large/.test(word)) return t('The addon could not be loaded right now. Try again later.');
-  return orNotRunning(t('Could not load this title. Check your connection and try again.'));
+  return orRestartHint(t('Could not load this title. Check your connection and try again.'));
 }
 
 type TitlePhase =

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
 import { useProfiles } from '#/account/ProfileProvider';
 import { useLoaded } from '#/core/useLoaded';
-import { onReached } from '#/platform/views/scrolling';
+import { onScrolledNear } from '#/platform/views/scrolling';
 import { openTrailer, trailerMode } from '#/playback/trailers/trailerLauncher';
 import { type Trailer, visibleTrailers } from '../about/detailsExtra';
 import { TrailerRow } from './TrailerRow';
@@ -26,7 +26,8 @@ export function TrailerSection({ trailers, scroller, style }: TrailerSectionProp
   const mode = useLoaded(visible.length > 0 ? 'mode' : null, trailerMode) ?? 'none';
 
   useEffect(() => {
-    if (scroller && row && !showPictures) return onReached(scroller, row, PICTURES_AHEAD, () => setShowPictures(true));
+    if (scroller && row && !showPictures)
+      return onScrolledNear(scroller, row, PICTURES_AHEAD, () => setShowPictures(true));
   }, [scroller, row, showPictures]);
 
   if (mode === 'none') return null;

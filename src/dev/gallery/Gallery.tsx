@@ -3,7 +3,7 @@ import { Pressable, ScrollView, Text, View } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { DialogProvider } from '#/ui/dialogs/DialogProvider';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
-import { repaintPalette, THEME_CATALOG } from '#/ui/theme/palettes';
+import { recolorPalette, THEME_CATALOG } from '#/ui/theme/palettes';
 import { DEFAULT_THEME } from '#/ui/theme/themeCache';
 import { THEME_IDS } from '#/ui/theme/themeIds';
 import { PaletteContext, screenColors, ThemeContext, themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -18,7 +18,7 @@ const topics = new Map(
 
 const looks = {
   ...THEME_CATALOG,
-  winter: repaintPalette(THEME_CATALOG.nimbo, WINTER_PALETTE),
+  winter: recolorPalette(THEME_CATALOG.nimbo, WINTER_PALETTE),
 };
 const lookNames = [...THEME_IDS, 'winter'] as const;
 type Look = (typeof lookNames)[number];

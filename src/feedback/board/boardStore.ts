@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
-import { type ConfirmedValue, createConfirmedValue } from '#/core/confirmedValue';
 import { createLatestRun } from '#/core/latestRun';
+import { createOptimisticValue, type OptimisticValue } from '#/core/optimisticValue';
 import { t } from '#/i18n/messages';
 import { applyVote, type BoardItem, nextVote, type VoteResponse } from './boardModel';
 import type { BoardService } from './boardService';
@@ -15,7 +15,7 @@ interface BoardState {
 
 /** An entry with pending vote requests. */
 interface Voting {
-  counts: ConfirmedValue<VoteResponse>;
+  counts: OptimisticValue<VoteResponse>;
   confirmed: VoteResponse;
   pendingCount: number;
 }
@@ -35,7 +35,7 @@ export function createBoardStore(service: Pick<BoardService, 'fetchBoard' | 'set
     const voting: Voting = {
       confirmed: countsOf(item),
       pendingCount: 0,
-      counts: createConfirmedValue(countsOf(item), (shown, confirmed) => {
+      counts: createOptimisticValue(countsOf(item), (shown, confirmed) => {
         voting.confirmed = confirmed;
         newerCounts.set(item.id, shown);
         store.setState(({ items }) => ({ items: items && withNewerCounts(items) }));

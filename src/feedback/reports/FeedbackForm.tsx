@@ -23,7 +23,7 @@ import {
   fieldProblem,
   formProblem,
 } from './feedbackRules';
-import { canPickImage, editDraft, formStore, sendDraft, takeRequest } from './formStore';
+import { canPickImage, editDraft, formStore, prepareDraft, sendDraft } from './formStore';
 
 const DETAILS_PLACEHOLDER: Readonly<Record<FeedbackKind, Message>> = {
   bug: message('What happened? What did you expect?'),
@@ -35,7 +35,7 @@ export function FeedbackForm({ request }: { request: FeedbackFormRequest | null 
   const isSent = useStore(formStore, (state) => state.phase === 'sent');
   const userId = useAuth(({ user }) => user?.id);
   useLayoutEffect(() => {
-    if (request) takeRequest(request, userId);
+    if (request) prepareDraft(request, userId);
   }, [request, userId]);
   return (
     <SettingsModal

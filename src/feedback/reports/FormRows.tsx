@@ -13,13 +13,13 @@ import {
   feedbackErrorMessage,
   fieldProblem,
   platformsFor,
-  type TextField,
+  type TextFieldName,
   togglePlatform,
 } from './feedbackRules';
 import { editDraft, formStore, pickScreenshot, touchField } from './formStore';
 
 interface DraftFieldProps extends FormFieldProps {
-  field: TextField;
+  field: TextFieldName;
   placeholder: string;
   help?: string;
 }

@@ -72,8 +72,8 @@ const ERROR_TEXTS = {
 };
 
 type FeedbackError = keyof typeof ERROR_TEXTS;
-export type TextField = 'title' | 'text' | 'contact' | 'creditName';
-type CheckedFields = Pick<FeedbackInput, TextField | 'platforms'>;
+export type TextFieldName = 'title' | 'text' | 'contact' | 'creditName';
+type CheckedFields = Pick<FeedbackInput, TextFieldName | 'platforms'>;
 
 export const feedbackErrorMessage = (code: FeedbackError | null) => (code ? ERROR_TEXTS[code]() : null);
 
@@ -106,7 +106,7 @@ const PASSING: CheckedFields = {
 };
 
 /** Returns a field's error regardless of the other fields. */
-export const fieldProblem = (form: FeedbackDraft, field: TextField) =>
+export const fieldProblem = (form: FeedbackDraft, field: TextFieldName) =>
   validateFeedback({ ...PASSING, [field]: form[field] });
 
 export const formProblem = (form: FeedbackDraft) =>

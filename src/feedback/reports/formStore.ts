@@ -3,7 +3,13 @@ import { newRequestId } from '#/core/requests/apiFailure';
 import { t } from '#/i18n/messages';
 import { nativeModules } from '#/platform/device/nativeModules';
 import type { FeedbackFormRequest } from '../feedbackUi';
-import { type FeedbackDraft, formProblem, initialFeedbackForm, platformsFor, type TextField } from './feedbackRules';
+import {
+  type FeedbackDraft,
+  formProblem,
+  initialFeedbackForm,
+  platformsFor,
+  type TextFieldName,
+} from './feedbackRules';
 import { type SendResult, sendFeedback } from './feedbackService';
 
 interface FormState {
@@ -11,7 +17,7 @@ interface FormState {
   draft: FeedbackDraft;
   screenshot: { mime: string; data: string; width: number; height: number; bytes: number } | null;
   /** Fields that may show their error. */
-  touched: readonly TextField[];
+  touched: readonly TextFieldName[];
   whatWeSendOpen: boolean;
   moreOpen: boolean;
   picking: boolean;
@@ -51,9 +57,9 @@ export const canPickImage = nativeModules.KinzoImagePicker !== undefined;
 
 export const editDraft = (change: Partial<FeedbackDraft>) => set({ draft: { ...get().draft, ...change } });
 
-export const touchField = (field: TextField) => set({ touched: [...new Set([...get().touched, field])] });
+export const touchField = (field: TextFieldName) => set({ touched: [...new Set([...get().touched, field])] });
 
-export function takeRequest({ kind, context, seq }: FeedbackFormRequest, userId: string | undefined): void {
+export function prepareDraft({ kind, context, seq }: FeedbackFormRequest, userId: string | undefined): void {
   if (seq === lastSeq) return;
   lastSeq = seq;
   const isOthers = writer !== undefined && writer !== userId;

@@ -6,7 +6,7 @@ import {
   togglePlatform,
   validateFeedback,
 } from './feedbackRules';
-import { editDraft, formStore, takeRequest } from './formStore';
+import { editDraft, formStore, prepareDraft } from './formStore';
 import { feedbackReceipts } from './receiptStore';
 import { noteHash } from './replies';
 import { decideFeedbackCard, STATUS_CHECK_INTERVAL_MS, statusCheckDue } from './statusRules';
@@ -78,7 +78,7 @@ test('the newest 50 valid receipts are kept, and pruning keeps their acknowledge
 test('an unsent draft is kept for its author, and never shown to another account', () => {
   let seq = 0;
   const titleFor = (userId?: string) => {
-    takeRequest({ kind: 'bug', context: 'settings', errorCode: null, seq: ++seq }, userId);
+    prepareDraft({ kind: 'bug', context: 'settings', errorCode: null, seq: ++seq }, userId);
     return formStore.getState().draft.title;
   };
   titleFor();

@@ -15,7 +15,7 @@ import { CloudDownload, ExternalLink, X, Zap } from '#/ui/icons/icons';
 import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { megabytes, UpdateSteps } from './UpdateSteps';
+import { megabytesText, UpdateDialogBody } from './UpdateDialogBody';
 import { createUpdateDialogStore } from './updateDialogStore';
 import { type UpdateInfo, updateService } from './updateService';
 
@@ -83,7 +83,7 @@ export function KinzoUpdateDialog({ visible, info, onDismiss }: KinzoUpdateDialo
           </Text>
           <Text style={styles.versions}>
             {t('v{currentVersion} → v{latestVersion}', { currentVersion, latestVersion })}
-            {size ? `  ·  ${megabytes(size)}` : ''}
+            {size ? `  ·  ${megabytesText(size)}` : ''}
           </Text>
         </View>
         {!forceUpdate && step.phase === 'idle' && (
@@ -91,7 +91,7 @@ export function KinzoUpdateDialog({ visible, info, onDismiss }: KinzoUpdateDialo
         )}
       </View>
       <ContentScroll>
-        <UpdateSteps step={step} notes={info.releaseNotes} onTryAgain={install.reset} />
+        <UpdateDialogBody step={step} notes={info.releaseNotes} onTryAgain={install.reset} />
       </ContentScroll>
       {(step.phase === 'idle' || step.phase === 'error') && (
         <View style={styles.footer}>

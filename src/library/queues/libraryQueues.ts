@@ -1,5 +1,5 @@
 import type { Clock } from '#/core/clock';
-import { createRefusals } from '#/core/requests/refusals';
+import { createRefusalBackoff } from '#/core/requests/refusalBackoff';
 import type { KeyValueStorage } from '#/core/storage';
 import { asRecord, isRecord, textsIn } from '#/core/values/records';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
@@ -75,7 +75,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   const settledAt = new Map<string, number>();
   /** By row, the `watchedAt` of the last save that the backend responded to. */
   const settledSaves = new Map<string, string>();
-  const refusals = createRefusals(clock);
+  const refusals = createRefusalBackoff(clock);
   const note = (profileId: string, record: string) => {
     settledAt.set(`${profileId} ${record}`, clock.now());
     refusals.forget(`${profileId} ${record}`);

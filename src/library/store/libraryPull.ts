@@ -1,7 +1,7 @@
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import type { BackendOnline } from '#/core/requests/backendOnline';
 import { errorSummary } from '#/core/requests/requestClient';
-import { LIBRARY_GAP_MS } from '#/core/requests/retryDelays';
+import { LIBRARY_SYNC_THROTTLE_MS } from '#/core/requests/retryDelays';
 import { createTimer } from '#/core/timer';
 import { mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
 import { groupDeletes } from '../queues/groupMarks';
@@ -35,8 +35,8 @@ interface LibraryPullServices {
  * Syncs the active profile. Each run sends queued deletions, fetches the backend's changes, then sends all other queued
  * writes. Failed requests are repeated in the next run.
  *
- * Also schedules the runs: they never overlap, and start at least LIBRARY_GAP_MS apart. After a failure the next run
- * starts when the backend is online again.
+ * Also schedules the runs: they never overlap, and start at least LIBRARY_SYNC_THROTTLE_MS apart. After a failure the
+ * next run starts when the backend is online again.
  */
 export function createLibraryPull(dependencies: LibraryDependencies, services: LibraryPullServices) {
   const { lists, queues, snapshots, sync, clock, monotonicClock, accountProfileId } = dependencies;
@@ -161,7 +161,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     if (!profileId || !source) return;
     if (wanted === 'nothing') wanted = 'changes';
     if (current) return;
-    const wait = startedAt + LIBRARY_GAP_MS - monotonicClock.now();
+    const wait = startedAt + LIBRARY_SYNC_THROTTLE_MS - monotonicClock.now();
     if (wait > 0) timer.start(wait, pull);
     else void start(profileId, source);
   }
@@ -197,7 +197,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
      * changes since then.
      */
     resume(): void {
-      const hasMissedNothing = current !== null || engine()?.isLiveSince(startedAt + LIBRARY_GAP_MS);
+      const hasMissedNothing = current !== null || engine()?.isLiveSince(startedAt + LIBRARY_SYNC_THROTTLE_MS);
       if (hasFailed || !hasMissedNothing) pull();
     },
     retryLater,

@@ -1,6 +1,6 @@
 import type { Clock } from '#/core/clock';
 import { SOCKET_FIRST_DELAY_MS, SOCKET_MAX_DELAY_MS } from '#/core/requests/retryDelays';
-import { deviceDelay } from '#/core/session/tokenRefresh';
+import { deviceJitterMs } from '#/core/session/tokenRefresh';
 import { createTimer } from '#/core/timer';
 import type { OpenSyncSocket, SocketListeners, SyncSocket } from './syncSocket';
 
@@ -33,7 +33,7 @@ export function createSyncSocket({ clock, openSocket, getToken, deviceId, auth, 
     if (clock.now() - connectedAt > delay) delay = SOCKET_FIRST_DELAY_MS;
     connectedAt = Number.POSITIVE_INFINITY;
     // Each device adds its own delay, so that not all reconnect at once after an outage.
-    timer.start(delay + (deviceDelay(deviceId) % delay), () => void open(wasRefused));
+    timer.start(delay + (deviceJitterMs(deviceId) % delay), () => void open(wasRefused));
     delay = Math.min(delay * 2, SOCKET_MAX_DELAY_MS);
   }
 

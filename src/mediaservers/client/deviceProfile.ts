@@ -1,4 +1,4 @@
-import type { VideoDecoder } from '#/platform/transfers/serverDiscovery';
+import type { VideoDecoderInfo } from '#/platform/transfers/serverDiscovery';
 import { hevcRangeCondition } from '#/playback/dolbyVision/dolbyVisionRules';
 
 export const MAX_BITRATE = 200_000_000;
@@ -51,7 +51,7 @@ const atMost = (Property: string, limit: number) =>
   limit > 0 ? [{ Condition: 'LessThanEqual', Property, Value: String(limit), IsRequired: false }] : [];
 
 /** Returns the default profile if the list lacks H.264. Every device supports that, so the list must be incomplete. */
-export function deviceProfileFromDecoders(decoders: readonly VideoDecoder[], dolbyVision: boolean): DeviceProfile {
+export function deviceProfileFromDecoders(decoders: readonly VideoDecoderInfo[], dolbyVision: boolean): DeviceProfile {
   const supported = CODECS.flatMap(({ mime, codec, needsHardware }) => {
     const decoder = decoders.find((one) => one.mime === mime);
     if (!decoder || (needsHardware && !decoder.hardware)) return [];

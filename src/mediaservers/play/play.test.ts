@@ -32,7 +32,7 @@ function startPlay() {
   const reporting = startPlayReporting(
     ref,
     { position: () => 5, paused: () => state.paused, finished: () => state.finished },
-    { plays, clock, isHidden: () => state.hidden, onAppStateChange: sight.add, onPageEnd: pageEnd.add },
+    { plays, clock, isHidden: () => state.hidden, onAppStateChange: sight.add, onPageUnload: pageEnd.add },
   );
   /** Returns the requests that the server receives within `ms`. */
   async function after(ms: number, change: Partial<typeof state> = {}): Promise<string> {

@@ -17,7 +17,7 @@ export interface ReportingServices {
   clock: Clock;
   isHidden(): boolean;
   onAppStateChange(listener: () => void): Unsubscribe;
-  onPageEnd(listener: () => void): Unsubscribe;
+  onPageUnload(listener: () => void): Unsubscribe;
 }
 
 const TICK_MS = 1000;
@@ -75,7 +75,7 @@ export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, s
   const ends = [
     plays.registerActiveServerPlay(ref, positionMs),
     services.onAppStateChange(updateRunning),
-    services.onPageEnd(() => setRunning(false)),
+    services.onPageUnload(() => setRunning(false)),
   ];
   // An earlier play with the same `ref` may have finished, which doesn't count for this one.
   plays.finished.delete(ref);

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { systemClock } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
-import { currentAppState, onAppStateChange, onPageEnd } from '#/platform/device/appState';
+import { currentAppState, onAppStateChange, onPageUnload } from '#/platform/device/appState';
 import { type PlayReadings, type ReportingServices, startPlayReporting } from './playReporting';
 import { serverPlays } from './serverPlay';
 
@@ -10,7 +10,7 @@ const SERVICES: ReportingServices = {
   clock: systemClock,
   isHidden: () => currentAppState() === 'background',
   onAppStateChange,
-  onPageEnd,
+  onPageUnload,
 };
 
 /** Reports playback of a server's file to that server. */

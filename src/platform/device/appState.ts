@@ -16,7 +16,7 @@ export function onAppStateChange(listener: (state: AppStateValue) => void): Unsu
 }
 
 /** Calls the listener when the page is closed or left, even if it was in the background already. */
-export const onPageEnd = ended.add;
+export const onPageUnload = ended.add;
 
 /** Call this before the page is closed or reloaded, so that the app saves its state. */
 export function enterBackground(): void {

@@ -1,6 +1,6 @@
-import { openLink, videoSitePage } from '#/platform/links';
+import { openLink, videoPageUrl } from '#/platform/links';
+import { favicon } from '#/platform/pictures/favicon';
 import { imagePicker } from '#/platform/pictures/imagePicker';
-import { pageIcon } from '#/platform/pictures/pageIcon';
 import type { Unsubscribe } from '#/platform/subscription';
 import { type P2pModule, p2p } from '#/platform/transfers/p2p';
 import { type ServerDiscovery, serverDiscovery } from '#/platform/transfers/serverDiscovery';
@@ -73,7 +73,7 @@ export interface NativeModules {
 const isPage = typeof document !== 'undefined';
 
 export const nativeModules: NativeModules = {
-  KinzoAppIcon: pageIcon,
+  KinzoAppIcon: favicon,
   ...(isPage && {
     KinzoDolbyVision: decoders,
     KinzoSystemUi: systemUi,
@@ -82,7 +82,7 @@ export const nativeModules: NativeModules = {
     KinzoServerDiscovery: serverDiscovery,
     KinzoTrailer: {
       getMode: () => 'youtube',
-      openYouTube: (key) => openLink(videoSitePage(key)),
+      openYouTube: (key) => openLink(videoPageUrl(key)),
     },
   }),
   // A native shell around the page may add modules that browsers lack.

@@ -7,7 +7,7 @@ const MIN_KEYBOARD_HEIGHT = 100;
  * Calls `listener` with the y position of the on-screen keyboard's top edge when it opens or resizes, and with null
  * when it closes. Physical keyboards are ignored.
  */
-export function onKeyboard(listener: (topEdge: number | null) => void): Unsubscribe {
+export function onVirtualKeyboardChange(listener: (topEdge: number | null) => void): Unsubscribe {
   const visible = typeof visualViewport === 'undefined' ? null : visualViewport;
   if (!visible) return () => {};
   let shown = false;

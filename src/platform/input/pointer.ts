@@ -19,7 +19,7 @@ export function onPointerMove(listener: () => void): Unsubscribe {
 }
 
 /** Hides the mouse pointer during playback, or shows it again. */
-export function hidePointer(hidden: boolean): void {
+export function setPointerHidden(hidden: boolean): void {
   document.documentElement.classList.toggle('no-pointer', hidden);
 }
 

@@ -1,6 +1,6 @@
 import { type ComponentRef, use, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { pictureAddress } from '#/platform/storage/files';
+import { pictureUrl } from '#/platform/storage/files';
 import { isRightToLeft } from '../device/locales';
 import type { Unsubscribe } from '../subscription';
 import { elementOf } from '../views/elementOf';
@@ -101,7 +101,7 @@ export function RemoteImage({
       picture.onload = () => arrive(performance.now() - askedAt);
       picture.onerror = () => failed();
       picture.fetchPriority = priority === 'normal' ? 'auto' : priority;
-      endLoading = loadWhileVisible(picture, pictureAddress(uri), visibility, {
+      endLoading = loadWhileVisible(picture, pictureUrl(uri), visibility, {
         onRequest: requested,
         onWaiting: waits,
       });
@@ -153,7 +153,7 @@ function createPicture(blurRadius: number): HTMLImageElement {
 
 /** Loads a picture before any view shows it. The returned function cancels that. */
 export const prefetchPicture = (uri: string, visibility: ScreenVisibility): Unsubscribe =>
-  loadWhileVisible(new Image(), pictureAddress(uri), visibility);
+  loadWhileVisible(new Image(), pictureUrl(uri), visibility);
 
 const styles = StyleSheet.create({ stage: { overflow: 'hidden' } });
 

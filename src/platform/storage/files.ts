@@ -32,7 +32,7 @@ export const deviceFiles = {
 };
 
 /** The URL from which the page can load a picture: it can't load "file://" URLs. */
-export function pictureAddress(uri: string): string {
+export function pictureUrl(uri: string): string {
   if (!uri.startsWith('file://')) return uri;
   const path = uri.slice('file://'.length).split('/').map(encodeURIComponent).join('/');
   return companionUrl(`/downloads/files${path}`);

@@ -8,7 +8,7 @@ const waits = new Set<Promise<void>>();
 export const isDiskFull = (failure: unknown): boolean =>
   failure instanceof DOMException && failure.name === 'QuotaExceededError';
 
-export const retryDelay = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+export const waitForRetry = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
 
 /** Resolves when no store has unsaved changes. */
 export const untilAllSaved = () => Promise.all(waits);
@@ -36,7 +36,7 @@ export async function retryUntilSaved(save: () => Promise<void>): Promise<void> 
 
 async function tryAgain(save: () => Promise<void>): Promise<void> {
   for (;;) {
-    await retryDelay();
+    await waitForRetry();
     try {
       return await save();
     } catch {

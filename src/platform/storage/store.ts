@@ -1,7 +1,7 @@
 import { enterBackground } from '#/platform/device/appState';
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
 import { showSystemToast } from '#/platform/toast';
-import { isDiskFull, retryDelay, untilAllSaved } from './fullDisk';
+import { isDiskFull, untilAllSaved, waitForRetry } from './fullDisk';
 import { persistChanges } from './persistChanges';
 import { openStoreDatabase, type StoreDatabase, type StoredValue } from './storeDatabase';
 import { acquireTabLock, showNotice } from './tabLock';
@@ -100,7 +100,7 @@ async function openWhenDiskHasSpace(onClosed: () => void): Promise<StoreDatabase
       closeNotice ??= showNotice(
         'The disk is full, and Kinzo can’t open what it has saved. It starts as soon as there is room.',
       );
-      await retryDelay();
+      await waitForRetry();
     }
   }
 }

@@ -9,7 +9,7 @@ import {
 } from '../../../device/downloads/wire';
 import { followTransfer } from './transferReports';
 
-export interface DownloadOrder {
+export interface DownloadTaskOptions {
   /** A new task replaces an older one with the same id. */
   id: string;
   url: string;
@@ -86,7 +86,7 @@ interface DownloadSettings {
 export interface DownloadEngine {
   documentsFolder: string;
   configure(settings: DownloadSettings): void;
-  createTask(order: DownloadOrder): DownloadTask;
+  createTask(order: DownloadTaskOptions): DownloadTask;
   /** All tasks that were not passed to `handBack`, including those of earlier runs. */
   listTasks(): Promise<DownloadTask[]>;
   /**

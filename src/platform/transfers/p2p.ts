@@ -1,5 +1,5 @@
 import { fetchCompanion } from '#/platform/launch';
-import { streamLines } from './streamChunks';
+import { streamJsonLines } from './streamChunks';
 
 /** Streams torrents while they download. Structured data is passed as JSON strings. */
 export interface P2pModule {
@@ -45,7 +45,7 @@ export const p2p: P2pModule = {
   async open(request) {
     const lifeline = new AbortController();
     const { response, done } = await fetchCompanion('/torrents/open', { body: request, signal: lifeline.signal });
-    const lines = streamLines<{ id?: string; error?: string }>(response);
+    const lines = streamJsonLines<{ id?: string; error?: string }>(response);
     const { value } = await lines.next();
     const { id, error = 'open_failed' } = value ?? {};
     if (!id) {

@@ -3,7 +3,7 @@ import { fetchCompanion } from '#/platform/launch';
 import type { DiscoveryReply } from '../../../device/discovery/discovery';
 import { handoffKeys, type SealedText } from './handoffKeys';
 
-export interface VideoDecoder {
+export interface VideoDecoderInfo {
   mime: string;
   hardware: boolean;
   maxWidth: number;
@@ -21,7 +21,7 @@ export interface ServerDiscovery {
   discover(probes: { flavor: string; message: string }[], port: number, timeMs: number): Promise<{ text: string }[]>;
   /** Why a request to `address` fails: a refused certificate or a redirect. null for anything else. */
   probe(address: string): Promise<{ kind: 'tls' } | { kind: 'redirect'; location: string } | null>;
-  decoders(): Promise<VideoDecoder[]>;
+  decoders(): Promise<VideoDecoderInfo[]>;
   handoffNewKey(): Promise<{ keyId: string; publicKey: string }>;
   handoffSeal(requesterPublicKey: string, requestId: string, text: string): Promise<SealedText>;
   handoffOpen(
@@ -65,7 +65,7 @@ async function tryDecoder(contentType: string, [width, height]: readonly [number
   return { width, height, supported, smooth, powerEfficient };
 }
 
-async function findDecoder([mime, contentType]: [string, string]): Promise<VideoDecoder[]> {
+async function findDecoder([mime, contentType]: [string, string]): Promise<VideoDecoderInfo[]> {
   // Avoids the warning that browsers log for every size of an unknown format.
   if (!document.createElement('video').canPlayType(contentType)) return [];
   const tried = (await Promise.all(SIZES.map((size) => tryDecoder(contentType, size)))).filter((one) => one.supported);

@@ -48,6 +48,6 @@ export async function* streamTextLines(response: Response): AsyncGenerator<strin
 }
 
 /** Like `streamTextLines`, for lines of JSON. */
-export async function* streamLines<Line>(response: Response): AsyncGenerator<Line> {
+export async function* streamJsonLines<Line>(response: Response): AsyncGenerator<Line> {
   for await (const line of streamTextLines(response)) yield JSON.parse(line);
 }

@@ -1,7 +1,7 @@
 import { fetchCompanion } from '#/platform/launch';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { TransferReport } from '../../../device/downloads/wire';
-import { streamLines } from './streamChunks';
+import { streamJsonLines } from './streamChunks';
 
 const RECONNECT_MS = 1000;
 
@@ -38,7 +38,7 @@ async function listen(everyMs: number | undefined, signal: AbortSignal): Promise
       });
       try {
         if (response.ok) {
-          for await (const report of streamLines<TransferReport>(response)) followers.get(report.ticket)?.(report);
+          for await (const report of streamJsonLines<TransferReport>(response)) followers.get(report.ticket)?.(report);
         }
       } finally {
         done();

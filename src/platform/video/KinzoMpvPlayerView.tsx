@@ -1,7 +1,7 @@
-import { EngineView } from './EngineView';
+import { PlayerView } from './PlayerView';
 import type { VideoViewProps } from './videoView';
 
 /** Plays all formats through ffmpeg in the companion. Without ffmpeg, it fails with the error "MPV_UNAVAILABLE". */
 export function KinzoMpvPlayerView(props: VideoViewProps) {
-  return <EngineView {...props} engine="mpv" />;
+  return <PlayerView {...props} engine="mpv" />;
 }

@@ -14,7 +14,7 @@ interface Cue {
 const EVENT = /^Dialogue:\s*[^,]*,([^,]*),([^,]*),(?:[^,]*,){6}(.*)$/;
 
 /** Parses an event line of an ASS file. Returns null for any other line. */
-export function readEvent(line: string, keepAss: boolean): Cue | null {
+export function parseAssCue(line: string, keepAss: boolean): Cue | null {
   const [, start, end, styled] = EVENT.exec(line) ?? [];
   if (start === undefined || end === undefined || styled === undefined) return null;
   const text = styled
@@ -46,7 +46,7 @@ export class CueList {
   reader(): (line: string) => void {
     let header: string[] | undefined;
     return (line) => {
-      const cue = readEvent(line, this.isAss);
+      const cue = parseAssCue(line, this.isAss);
       if (line.startsWith('[Script Info]')) header = [];
       if (cue) {
         this.header = header ?? this.header;

@@ -1,9 +1,9 @@
 import type { FilmAudio, FilmFailure, FilmTraffic, FilmVideo } from '../../../device/films/wire';
-import { type CanDecode, canPlayAudio, canPlayVideo, isBareDolbyVision } from './adapters/formats';
+import { type CanDecode, canPlayAudio, canPlayVideo, isDolbyVisionOnly } from './adapters/formats';
 import type { VideoFailure } from './videoView';
 
 /** "exo" plays films in the browser itself. "mpv" can also play others, which ffmpeg in the companion converts. */
-export type Engine = 'exo' | 'mpv';
+export type EngineName = 'exo' | 'mpv';
 
 const SERVERS = ['cloudflare', 'openresty', 'nginx', 'apache', 'caddy', 'envoy', 'gws'];
 
@@ -38,7 +38,7 @@ function evidence({ bytes, firstByteMs, failure, contentType }: FilmTraffic): Pa
 }
 
 /** The error message for a film that can't be opened. The app expects a prefix from the "mpv" engine. */
-function opening(engine: Engine, text: string): string {
+function opening(engine: EngineName, text: string): string {
   return engine === 'mpv' ? `libmpv could not open this source: ${text}` : text;
 }
 
@@ -56,7 +56,7 @@ const CAUSES: Record<NonNullable<FilmFailure['cause']>, { code: string; kind: st
 };
 
 /** Returns a failure if the film's host sent an error status or no response, else null. */
-export function hostFailure(engine: Engine, traffic: FilmTraffic): VideoFailure | null {
+export function hostFailure(engine: EngineName, traffic: FilmTraffic): VideoFailure | null {
   const { failure } = traffic;
   // A server on this computer that needs ffmpeg for its films responds with this status if there is none.
   if (failure?.status === 501 && failure.body?.includes('ffmpeg')) return startFailure('FFMPEG_MISSING');
@@ -83,11 +83,11 @@ export function hostFailure(engine: Engine, traffic: FilmTraffic): VideoFailure 
 }
 
 /** The failure for a lost connection, a timeout or an unusable URL. After the first two, playback is tried again. */
-export const connectionFailure = (engine: Engine, cause: 'reset' | 'timeout' | 'address'): VideoFailure =>
+export const connectionFailure = (engine: EngineName, cause: 'reset' | 'timeout' | 'address'): VideoFailure =>
   hostFailure(engine, { bytes: 0, rate: 0, failure: { cause, isFilm: true, loadMs: 0 } })!;
 
 /** The file is in no known container format, or is a web page. */
-export function containerFailure(engine: Engine, traffic: FilmTraffic): VideoFailure {
+export function containerFailure(engine: EngineName, traffic: FilmTraffic): VideoFailure {
   return {
     errorCode: 'ERROR_CODE_PARSING_CONTAINER_UNSUPPORTED',
     errorString: opening(engine, 'unrecognized file format'),
@@ -108,7 +108,7 @@ export function playlistFailure(traffic: FilmTraffic): VideoFailure {
 }
 
 /** ffmpeg has crashed, or the film ended long before its stated duration. */
-export function stoppedFailure(engine: Engine): VideoFailure {
+export function stoppedFailure(engine: EngineName): VideoFailure {
   return {
     errorCode: 'ERROR_CODE_UNSPECIFIED',
     errorString: 'Playback stopped before the end of the film',
@@ -148,13 +148,13 @@ export function decoderFailure(kind: 'video' | 'audio', codec: string): VideoFai
 }
 
 /** Returns a failure if the browser can't decode the picture or the sound, else null. */
-export function missingDecoder(
+export function missingDecoderFailure(
   video: FilmVideo | undefined,
   audio: FilmAudio | undefined,
   canDecode: CanDecode,
 ): VideoFailure | null {
   if (video && !canPlayVideo(video, canDecode)) {
-    return decoderFailure('video', isBareDolbyVision(video) ? 'dolby-vision' : video.codec);
+    return decoderFailure('video', isDolbyVisionOnly(video) ? 'dolby-vision' : video.codec);
   }
   return audio && !canPlayAudio(audio, canDecode) ? decoderFailure('audio', audio.codec) : null;
 }

@@ -2,7 +2,7 @@ import type { SourceAdapter } from './adapters/adapter';
 import { playAdaptive } from './adapters/adaptiveAdapter';
 import { playFile } from './adapters/fileAdapter';
 import { type OpenFilm, openFilm, UnreadableFilmError } from './adapters/film';
-import { connectionFailure, type Engine } from './failures';
+import { connectionFailure, type EngineName } from './failures';
 import { createMediaController } from './mediaController';
 import type { EmitVideoEvent, VideoProps } from './videoView';
 
@@ -22,7 +22,7 @@ const HEARD_AFTER_S = 1;
 export function createPlayer(
   element: HTMLVideoElement,
   canvas: HTMLCanvasElement,
-  engine: Engine,
+  engine: EngineName,
   emit: EmitVideoEvent,
   first: VideoProps,
 ): VideoPlayer {

@@ -1,5 +1,5 @@
 import { type FilmContents, omitEmpty } from '../../../device/films/wire';
-import type { SelectedTrack, VideoTextTrack, VideoTrack } from './videoView';
+import type { MediaTrack, SelectedTrack, VideoTextTrack } from './videoView';
 
 /** The language without region or spelling variants: "ger", "deu" and "de-AT" are all "de". */
 export function primaryLanguage(code: string | undefined): string | null {
@@ -35,7 +35,7 @@ export function chooseText(tracks: readonly Track[], selection: SelectedTrack | 
 }
 
 /** All tracks count as supported, since the "mpv" engine converts what the browser can't decode. */
-export function listAudio(contents: FilmContents, selected: number): VideoTrack[] {
+export function listAudio(contents: FilmContents, selected: number): MediaTrack[] {
   return contents.audio.map(({ language, title, isDefault, isForced, isHearingImpaired }, index) => ({
     index,
     ...omitEmpty({ language, title }),

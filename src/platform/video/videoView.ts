@@ -35,7 +35,7 @@ export interface BufferConfig {
   targetBufferBytes: number;
 }
 
-export interface VideoTrack {
+export interface MediaTrack {
   index: number;
   language?: string;
   title?: string;
@@ -46,7 +46,7 @@ export interface VideoTrack {
   isHearingImpaired: boolean;
 }
 
-export interface VideoTextTrack extends VideoTrack {
+export interface VideoTextTrack extends MediaTrack {
   isBitmap: boolean;
   framesTag?: string;
   durationTag?: string;
@@ -102,7 +102,7 @@ export interface VideoEvents {
   onError: { error: VideoFailure };
   /** Playback is at the end, whether by playing or by a seek. A seek elsewhere continues it. */
   onEnd: Record<string, never>;
-  onAudioTracks: { audioTracks: VideoTrack[] };
+  onAudioTracks: { audioTracks: MediaTrack[] };
   onTextTracks: { textTracks: VideoTextTrack[] };
   /** In bits per second. */
   onBandwidthUpdate: { bitrate: number };

@@ -117,7 +117,7 @@ export function useScrollAnchor(scroller: RefObject<unknown>): (control: unknown
 }
 
 /** Calls `listener` when `view` is at most `margin` pixels below the visible part of the scroll view, or above that. */
-export function onReached(scroller: unknown, view: unknown, margin: number, listener: () => void): Unsubscribe {
+export function onScrolledNear(scroller: unknown, view: unknown, margin: number, listener: () => void): Unsubscribe {
   const sight = new IntersectionObserver(
     (entries) => {
       if (entries.some(({ isIntersecting }) => isIntersecting)) listener();

@@ -28,7 +28,7 @@ export const OWN_DIRECTION = { unicodeBidi: 'plaintext' } as TextStyle;
 export const NO_FOCUS_OUTLINE = { outlineStyle: 'none' as TextStyle['outlineStyle'] };
 
 /** Masks the typed text. Unlike in a password field, the browser doesn't suggest saved passwords. */
-export const HIDDEN_TEXT = { WebkitTextSecurity: 'disc' } as TextStyle;
+export const MASKED_TEXT = { WebkitTextSecurity: 'disc' } as TextStyle;
 
 /** Props of a pressable that fills the screen: no hover effect. */
 export const NO_HOVER_EFFECT: object = { dataSet: { unlit: '' } };

@@ -37,7 +37,7 @@ export interface EngineServices {
   getSeries(id: string): Promise<AddonMeta | null>;
   diagnose(addonId: string | undefined, url: string): Promise<PlayerErrorKind | null>;
   /** Whether the media server has ended the user's session. */
-  isSignedOut(entryId: string): boolean;
+  isServerSignedOut(entryId: string): boolean;
   saveCachedLink: typeof saveCachedLink;
   consumeRewatchIntent(imdbId: string, season?: number, episode?: number): boolean;
   reportPlaybackError(report: PlaybackErrorReport): void;

@@ -36,7 +36,7 @@ function streamVideoId({ videoId, catalogId, imdbId, season, episode }: PlayerEn
 
 /** Carries out what `planForError` and the watchdog decide. */
 export function createErrorPipeline(engine: EngineContext, progress: ProgressSaving, reports: PlaybackReports) {
-  const { clock, log, queryStreams, isSignedOut } = engine.services;
+  const { clock, log, queryStreams, isServerSignedOut } = engine.services;
   const finalErrors = createFinalErrors(engine, reports);
   const stream = () => engine.input.session.primary;
   /** True while a torrent is being reopened. Nothing is retried meanwhile, since there is no URL yet. */
@@ -192,7 +192,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     const failure = readFailure(error, engine.state);
     const { activeEngine, firstByteMs = error.firstByteMs } = engine.state;
     engine.change({ contentClass: failure.contentClass, firstByteMs });
-    const plan = planForError(failure, engine.state, engine.input, () => askWatchdog(failure), isSignedOut);
+    const plan = planForError(failure, engine.state, engine.input, () => askWatchdog(failure), isServerSignedOut);
     switch (plan.kind) {
       case 'backToExo':
         engine.switchEngine('exo');

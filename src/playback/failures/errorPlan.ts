@@ -49,7 +49,7 @@ export function planForError(
   state: EngineState,
   input: PlayerEngineInput,
   askWatchdog: () => WatchdogAction,
-  isSignedOut: (entryId: string) => boolean,
+  isServerSignedOut: (entryId: string) => boolean,
 ): ErrorPlan {
   const { error, category, httpStatus } = failure;
   const { primary, engineMode, allowMpvFallback } = input.session;
@@ -65,7 +65,8 @@ export function planForError(
   if (errorAtEnd({ started: loaded, live: isLive(state), duration: state.duration, position: state.time })) {
     return { kind: 'end' };
   }
-  if (input.mediaServer && isSignedOut(input.mediaServer.entryId)) return { kind: 'deviceFault', fault: 'signed_out' };
+  if (input.mediaServer && isServerSignedOut(input.mediaServer.entryId))
+    return { kind: 'deviceFault', fault: 'signed_out' };
   const needsFreshLink = startLinkRefresh({
     started: hasStarted(state),
     alreadyTried: state.refreshTrail !== 'none',

@@ -4,7 +4,7 @@ import { armingOf, pendingStart } from '#/party/rules/startGate';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { onShortcut } from '#/platform/input/keys';
 import { onMediaKey } from '#/platform/input/mediaKeys';
-import { hidePointer, onPointerMove } from '#/platform/input/pointer';
+import { onPointerMove, setPointerHidden } from '#/platform/input/pointer';
 import { isRunning } from '#/playback/engine/engineTransitions';
 import type { PlayerEngineState } from '#/playback/engineTypes';
 import { toggleFullScreen } from '#/playback/view/systemUi';
@@ -55,7 +55,7 @@ export function useControls(playback: Playback) {
     };
     const isStill = ({ paused, ended }: PlayerEngineState) => paused || ended;
     const followPointer = () =>
-      hidePointer(controls.getState().visibility === 'hidden' && !hasFailed() && !hasOpenOverlay());
+      setPointerHidden(controls.getState().visibility === 'hidden' && !hasFailed() && !hasOpenOverlay());
 
     setStill(isStill(playback.store.getState()));
     setCovered(isHidden(playback.store.getState()));
@@ -91,7 +91,7 @@ export function useControls(playback: Playback) {
       for (const end of ends) end();
       stop();
       transport.cancelResumeFallback();
-      hidePointer(false);
+      setPointerHidden(false);
     };
   }, [parts, playback, party]);
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useWindowDimensions } from 'react-native';
-import { onKeyboard } from '#/platform/input/keyboard';
+import { onVirtualKeyboardChange } from '#/platform/input/keyboard';
 
 /** Height of the on-screen keyboard. 0 while it is hidden or `enabled` is false. */
 export function useKeyboardHeight(enabled = true): number {
@@ -8,7 +8,7 @@ export function useKeyboardHeight(enabled = true): number {
   const [topEdge, setTopEdge] = useState<number | null>(null);
   useEffect(() => {
     if (!enabled) return;
-    const end = onKeyboard(setTopEdge);
+    const end = onVirtualKeyboardChange(setTopEdge);
     return () => {
       end();
       setTopEdge(null);

@@ -8,7 +8,7 @@ import { transition } from '#/platform/views/transitions';
 import { FOLLOWS_FINGER } from '#/platform/views/viewStyles';
 import type { SkipSegments } from '#/playback/segments/skipSegments';
 import { useEngineState } from '#/playback/usePlayerEngine';
-import { sliderKeys } from '#/ui/controls/sliderKeys';
+import { sliderKeyHandler } from '#/ui/controls/sliderKeyHandler';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -74,7 +74,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
         aria-valuenow={Math.floor(time)}
         aria-valuetext={length ? `${formatPlayerTime(time)} / ${length}` : formatPlayerTime(time)}
         onLayout={(event) => setWidth(event.nativeEvent.layout.width)}
-        onKeyDown={takesInput ? sliderKeys(time, { min: 0, max: end, step: KEY_SECONDS }, onSeek) : undefined}
+        onKeyDown={takesInput ? sliderKeyHandler(time, { min: 0, max: end, step: KEY_SECONDS }, onSeek) : undefined}
         onStartShouldSetResponder={() => takesInput}
         onResponderTerminationRequest={() => false}
         onResponderGrant={(event) => {

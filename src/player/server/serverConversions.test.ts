@@ -30,7 +30,7 @@ function setUp(method: ServerPlayRef['method']) {
     play: ({ url }) => note(url),
     onSwitchFailed: () => note('dialog'),
     reportFailure: (_area, code) => note(code),
-    isSignedOut: () => world.isSignedOut,
+    isServerSignedOut: () => world.isSignedOut,
   });
   const leave = conversions.follow({ method, preferredAudioIndex: 1 } as ServerPlayRef);
   async function outcome() {

@@ -21,7 +21,7 @@ interface ConversionServices {
   play(conversion: ConvertedPlay): void;
   onSwitchFailed(): void;
   reportFailure(area: string, code: string, context: string): void;
-  isSignedOut(entryId: string): boolean;
+  isServerSignedOut(entryId: string): boolean;
 }
 
 /**
@@ -50,7 +50,7 @@ export function createServerConversions(services: ConversionServices) {
     if (!isCurrent()) return;
     await convert(ref, { audio: ref.preferredAudioIndex }, isCurrent, () => {
       reportFailure('playback', 'RETRY_FAILED', 'step=conversion_retry');
-      const isSignedOut = services.isSignedOut(ref.entryId);
+      const isSignedOut = services.isServerSignedOut(ref.entryId);
       store.setState({ message: isSignedOut ? playerErrorText('signed_out', 'shown') : MS_TEXT.playerNoAnswer });
     });
   }

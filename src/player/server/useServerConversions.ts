@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { useStableCallback } from '#/cards/useStableCallback';
 import { systemClock } from '#/core/clock';
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
-import { isSignedOut } from '#/core/servers/activeMediaServers';
+import { isServerSignedOut } from '#/core/servers/activeMediaServers';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { type ConvertedPlay, serverPlays } from '#/mediaservers/play/serverPlay';
 import { MS_TEXT } from '#/mediaservers/rules/serverTexts';
@@ -30,7 +30,7 @@ export function useServerConversions(
       play,
       onSwitchFailed: () => showDialog({ title: MS_TEXT.trackSwitchFailed, icon: AlertCircle }),
       reportFailure: reportMediaServerFailure,
-      isSignedOut,
+      isServerSignedOut,
     }),
   );
   useEffect(() => ref && follow(ref), [follow, ref]);

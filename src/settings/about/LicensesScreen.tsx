@@ -8,7 +8,7 @@ import { ExternalLink } from '#/ui/icons/icons';
 import { BackButton } from '#/ui/navigation/BackButton';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { settingsColumn } from '../settingsColumn';
+import { settingsColumnStyle } from '../settingsColumnStyle';
 import { licenseEntries, licenseTextLinks } from './licenses';
 
 // Errors are ignored, since a browser that blocks the new tab tells the user itself.
@@ -21,7 +21,7 @@ export function LicensesScreen() {
   const hasP2p = useLoaded('p2p', p2pService.p2pAvailable) ?? false;
   return (
     <View style={[styles.screen, { paddingTop: top }]}>
-      <View style={[settingsColumn, styles.header]}>
+      <View style={[settingsColumnStyle, styles.header]}>
         <BackButton label={t('Back')} />
         <Text role="heading" numberOfLines={1} style={styles.title}>
           {t('Open-Source Licenses')}
@@ -29,7 +29,7 @@ export function LicensesScreen() {
       </View>
       <ScrollView
         showsVerticalScrollIndicator={false}
-        contentContainerStyle={[settingsColumn, { paddingBottom: bottom + 40 }]}
+        contentContainerStyle={[settingsColumnStyle, { paddingBottom: bottom + 40 }]}
       >
         <Text style={[styles.text, styles.outside]}>{t('Kinzo is built with the open-source software below.')}</Text>
         <SettingsGroup title={t('Libraries')}>

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import { createConfirmedValue } from '#/core/confirmedValue';
+import { createOptimisticValue } from '#/core/optimisticValue';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { isRefusal } from '#/core/requests/apiFailure';
 import { type KeyValueStorage, storage } from '#/core/storage';
@@ -58,7 +58,7 @@ export function createPrivacySwitch(
   const options = profileId ? { headers: { 'X-Profile-Id': profileId } } : {};
   const remembered = readLastKnown(storage, key);
 
-  const value = createConfirmedValue(remembered, (position, confirmed) => {
+  const value = createOptimisticValue(remembered, (position, confirmed) => {
     writeLastKnown(storage, key, confirmed);
     store.setState({ position });
   });

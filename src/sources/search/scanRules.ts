@@ -5,7 +5,7 @@ import {
   addonLoadStates,
   sourceListCounts,
 } from '#/addons/streams/addonLoadStates';
-import { orNotRunning } from '#/core/requests/notRunning';
+import { orRestartHint } from '#/core/requests/restartHint';
 import { t } from '#/i18n/messages';
 
 export type AddonOutcomes = Readonly<Record<string, AddonOutcome | undefined>>;
@@ -35,7 +35,7 @@ export function scanEndMessage(end: ScanEnd | null): string | null {
       end.failures.length === 1
         ? t('Nothing playable was found for this title. One source did not respond.')
         : t('Nothing playable was found for this title. The sources did not respond.'),
-    offline: orNotRunning(t('This will load by itself when you are back online.')),
+    offline: orRestartHint(t('This will load by itself when you are back online.')),
     error: t('Could not load sources.'),
   }[end.kind];
 }

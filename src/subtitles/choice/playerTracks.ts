@@ -1,5 +1,5 @@
 import { t } from '#/i18n/messages';
-import type { VideoTextTrack, VideoTrack } from '#/platform/video/videoView';
+import type { MediaTrack, VideoTextTrack } from '#/platform/video/videoView';
 import { normLangCode } from '../languages/languageLookup';
 import type { PlayerAudioTrack, PlayerSubtitleTrack } from '../trackTypes';
 
@@ -10,13 +10,13 @@ function parseTagDuration(tag = ''): number | null {
   return parts && Number(parts[1]) * 3600 + Number(parts[2]) * 60 + Number(parts[3]);
 }
 
-function playerTrack(track: VideoTrack, unnamed: string): PlayerAudioTrack {
+function playerTrack(track: MediaTrack, unnamed: string): PlayerAudioTrack {
   const { index, language, title, selected, supported, isForced, isDefault, isHearingImpaired } = track;
   const flags = { selected, supported, isForced, isDefault, isHearingImpaired };
   return { id: String(index), index, language: language ?? '', title: title ?? language ?? unnamed, ...flags };
 }
 
-export const playerAudioTrack = (track: VideoTrack): PlayerAudioTrack =>
+export const playerAudioTrack = (track: MediaTrack): PlayerAudioTrack =>
   playerTrack(track, t('Track {value}', { value: String(track.index + 1) }));
 
 /** `cueCounts` come from the file's index, keyed by track number. */

@@ -3,7 +3,7 @@ import { Text, View } from 'react-native';
 import { GestureDetector, useCompetingGestures, usePanGesture, useTapGesture } from 'react-native-gesture-handler';
 import { snapSubtitleValue, type ValueRange } from '#/core/settings/values/subtitleStyle';
 import { clamp } from '#/core/values/numbers';
-import { sliderKeys } from '#/ui/controls/sliderKeys';
+import { sliderKeyHandler } from '#/ui/controls/sliderKeyHandler';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
@@ -88,7 +88,7 @@ export function SubtitleSlider({
           onAccessibilityAction={({ nativeEvent }) =>
             choose(value + (nativeEvent.actionName === 'increment' ? step : -step))
           }
-          onKeyDown={sliderKeys(value, range, choose)}
+          onKeyDown={sliderKeyHandler(value, range, choose)}
           onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
           style={styles.track}
         >

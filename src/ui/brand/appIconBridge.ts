@@ -1,10 +1,10 @@
 import { t } from '#/i18n/messages';
 import { nativeModules } from '#/platform/device/nativeModules';
-import { providePageIcons } from '#/platform/pictures/pageIcon';
+import { provideFavicons } from '#/platform/pictures/favicon';
 import { type AppIconId, DEFAULT_APP_ICON, normalizeAppIcon } from './appIcons';
 import { brandImage } from './brandImages';
 
-providePageIcons((id) => brandImage('icon', normalizeAppIcon(id)).uri);
+provideFavicons((id) => brandImage('icon', normalizeAppIcon(id)).uri);
 
 const native = nativeModules.KinzoAppIcon;
 let launchIcon: AppIconId | undefined;

@@ -4,7 +4,7 @@ import { useReducedMotion } from '#/platform/device/motion';
 import { haptic as giveHaptic } from '#/platform/input/haptics';
 import { scaleView } from '#/platform/views/MovingView';
 import { motion } from '#/ui/theme/motion';
-import { springPath } from '../motion/springCurve';
+import { springCurve } from '../motion/springCurve';
 
 interface NimboPressableProps extends Omit<ComponentProps<typeof Pressable>, 'style'> {
   pressScale?: number;
@@ -12,8 +12,8 @@ interface NimboPressableProps extends Omit<ComponentProps<typeof Pressable>, 'st
   style?: StyleProp<ViewStyle>;
 }
 
-const PRESS = springPath(motion.springs.press);
-const SETTLE = springPath(motion.springs.settle);
+const PRESS = springCurve(motion.springs.press);
+const SETTLE = springCurve(motion.springs.settle);
 
 /** Shrinks slightly while pressed. Animates without re-rendering, since screens have many of these. */
 export function NimboPressable({

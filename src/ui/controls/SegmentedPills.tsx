@@ -8,7 +8,7 @@ import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { centredOn, pillOffset, pillsLayout } from './pillsLayout';
+import { centeredScrollX, pillOffset, pillsLayout } from './pillsLayout';
 
 export interface PillOption {
   value: string;
@@ -105,7 +105,7 @@ export function SegmentedPills({
   const scrolledKey = useRef('');
   const showChosen = (animated: boolean) => {
     if (widths && shownIndex >= 0) {
-      scroller.current?.scrollTo({ x: direction * centredOn(widths, shownIndex, trackWidth), animated });
+      scroller.current?.scrollTo({ x: direction * centeredScrollX(widths, shownIndex, trackWidth), animated });
     }
   };
   const follow = useEffectEvent(() => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { centredOn, pillsLayout } from './pillsLayout';
+import { centeredScrollX, pillsLayout } from './pillsLayout';
 
 const TRACK = 308; // three shares of 100
 
@@ -14,6 +14,6 @@ test.each([
 
 test('scrolls to the chosen pill, never before the start', () => {
   const widths = [100, 100, 100, 100];
-  expect(centredOn(widths, 0, 200)).toBe(0);
-  expect(centredOn(widths, 2, 200)).toBe(154);
+  expect(centeredScrollX(widths, 0, 200)).toBe(0);
+  expect(centeredScrollX(widths, 2, 200)).toBe(154);
 });

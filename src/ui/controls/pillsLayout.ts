@@ -26,6 +26,6 @@ export function pillOffset(widths: readonly number[], index: number): number {
 }
 
 /** Scroll position that centres the pill at `index`, but never below 0. */
-export function centredOn(widths: readonly number[], index: number, trackWidth: number): number {
+export function centeredScrollX(widths: readonly number[], index: number, trackWidth: number): number {
   return Math.max(0, TRACK_PADDING + pillOffset(widths, index) - (trackWidth - (widths[index] ?? 0)) / 2);
 }

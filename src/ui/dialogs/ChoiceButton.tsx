@@ -5,7 +5,7 @@ import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
 
 /** Red for destructive actions, the same in every theme. */
-export const danger = {
+export const dangerColors = {
   color: '#FF6B6B',
   fill: 'rgba(255, 107, 107, 0.12)',
   border: 'rgba(255, 107, 107, 0.28)',
@@ -41,7 +41,7 @@ export function ChoiceButton({
     action: { fill: 'rgba(255, 255, 255, 0.07)', border: 'rgba(255, 255, 255, 0.08)', color: '#fff' },
     cancel: { fill: 'rgba(255, 255, 255, 0.04)', border: undefined, color: colors.textSecondary },
   };
-  const look = destructive ? danger : looks[kind];
+  const look = destructive ? dangerColors : looks[kind];
   return (
     <Pressable
       role="button"

@@ -7,7 +7,7 @@ import type { Icon } from '../icons/drawnIcon';
 import { IconCircle } from '../icons/IconCircle';
 import { AlertTriangle, Info } from '../icons/icons';
 import { NimboOverlay } from '../overlay/NimboOverlay';
-import { ChoiceButton, danger } from './ChoiceButton';
+import { ChoiceButton, dangerColors } from './ChoiceButton';
 import { ContentScroll } from './ContentScroll';
 
 export interface DialogAction {
@@ -71,7 +71,7 @@ export function KinzoDialog({ visible, onDismiss, title = '', message, icon, des
           size={48}
           iconSize={22}
           strokeWidth={2}
-          tint={destructive ? danger : undefined}
+          tint={destructive ? dangerColors : undefined}
           style={styles.icon}
         />
         <Text role="heading" style={[styles.title, !message && styles.lastText]}>

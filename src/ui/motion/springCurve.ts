@@ -11,7 +11,7 @@ const STEPS = 20;
 const IDLE_PULL = 0.004;
 
 /** Precomputes a damped spring from 0 to 1, so that no code runs during the animation. */
-export function springPath({ damping, stiffness, mass }: Spring): SampledCurve {
+export function springCurve({ damping, stiffness, mass }: Spring): SampledCurve {
   const decay = damping / (2 * mass);
   const swing = Math.sqrt(stiffness / mass - decay * decay);
   const seconds = -Math.log(IDLE_PULL) / decay;

@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { useStore } from 'zustand';
 import { BackdropOwnerContext } from './BackdropBlur';
 import { OverlayStackContext } from './OverlayPortal';
-import { BLUR_SOURCE_ID, createOverlayStack, overlaySourceId, showStack, sourcesOf } from './overlayStack';
+import { activateStack, BLUR_SOURCE_ID, backdropSourcesOf, createOverlayStack, overlaySourceId } from './overlayStack';
 
 /**
  * Renders the app and, above it, all open sheets, dialogs, panels and menus. Their content gets the contexts around
@@ -12,9 +12,9 @@ import { BLUR_SOURCE_ID, createOverlayStack, overlaySourceId, showStack, sources
 export function OverlayProvider({ children }: { children: ReactNode }) {
   const [stack] = useState(createOverlayStack);
   const layers = useStore(stack, (state) => state.layers);
-  const { sources } = sourcesOf(layers);
+  const { sources } = backdropSourcesOf(layers);
 
-  useLayoutEffect(() => showStack(stack), [stack]);
+  useLayoutEffect(() => activateStack(stack), [stack]);
 
   return (
     <OverlayStackContext value={stack}>

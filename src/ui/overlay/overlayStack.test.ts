@@ -1,11 +1,11 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { backdropSources } from './backdropSources';
 import {
+  activateStack,
   backdropSourceOnTop,
   closeTopOverlay,
   createOverlayStack,
   type OverlayContent,
-  showStack,
 } from './overlayStack';
 
 const content: OverlayContent = {
@@ -57,7 +57,7 @@ describe('the chain of blurs', () => {
 
 describe('the stack', () => {
   const stack = createOverlayStack();
-  let hide = showStack(stack);
+  let hide = activateStack(stack);
   afterEach(() => {
     for (const { id } of stack.getState().layers) stack.getState().remove(id);
   });
@@ -91,6 +91,6 @@ describe('the stack', () => {
     expect(backdropSourceOnTop()).toBe('kinzo-overlay-1');
     hide();
     expect([closeTopOverlay(), backdropSourceOnTop()]).toEqual([false, 'kinzo-blur-source']);
-    hide = showStack(stack);
+    hide = activateStack(stack);
   });
 });

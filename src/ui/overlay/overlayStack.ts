@@ -55,7 +55,7 @@ export function createOverlayStack(): OverlayStack {
   }));
 }
 
-export function sourcesOf(layers: readonly OverlayLayer[]) {
+export function backdropSourcesOf(layers: readonly OverlayLayer[]) {
   const leaving = new Set(layers.filter((layer) => !layer.open).map((layer) => layer.id));
   return backdropSources(layers, BLUR_SOURCE_ID, overlaySourceId, (id) => !leaving.has(id));
 }
@@ -64,7 +64,7 @@ export function sourcesOf(layers: readonly OverlayLayer[]) {
 let shownStack: OverlayStack | undefined;
 
 /** Makes this the stack that the functions below use. */
-export function showStack(stack: OverlayStack): Unsubscribe {
+export function activateStack(stack: OverlayStack): Unsubscribe {
   shownStack = stack;
   return () => {
     if (shownStack === stack) shownStack = undefined;
@@ -80,5 +80,5 @@ export function closeTopOverlay(): boolean {
 
 /** Native id of the view that a new top layer would blur. */
 export function backdropSourceOnTop(): string | undefined {
-  return sourcesOf(shownStack?.getState().layers ?? []).onTop;
+  return backdropSourcesOf(shownStack?.getState().layers ?? []).onTop;
 }

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
-import { onKeyboard } from '#/platform/input/keyboard';
+import { onVirtualKeyboardChange } from '#/platform/input/keyboard';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { ChevronLeft, X } from '#/ui/icons/icons';
 import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
@@ -37,7 +37,7 @@ export function SettingsModal({
   const { width, height } = useWindowDimensions();
   const { top, bottom } = useSafeAreaInsets();
   const [keyboardTop, setKeyboardTop] = useState<number | null>(null);
-  useEffect(() => onKeyboard(setKeyboardTop), []);
+  useEffect(() => onVirtualKeyboardChange(setKeyboardTop), []);
   const keyboardHeight = keyboardTop === null ? 0 : height - keyboardTop;
   const size = {
     marginBottom: keyboardHeight,

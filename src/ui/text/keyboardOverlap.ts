@@ -1,6 +1,6 @@
 import { type ComponentRef, type RefObject, useEffect, useState } from 'react';
 import type { View } from 'react-native';
-import { onKeyboard } from '#/platform/input/keyboard';
+import { onVirtualKeyboardChange } from '#/platform/input/keyboard';
 
 /** Height of the part of a view that the keyboard covers. */
 export function keyboardOverlap(viewTop: number, viewHeight: number, keyboardTop: number): number {
@@ -13,7 +13,7 @@ export function useKeyboardOverlap(view: RefObject<ComponentRef<typeof View> | n
   const [overlap, setOverlap] = useState(0);
   useEffect(() => {
     let latest: symbol | undefined;
-    const end = onKeyboard((keyboardTop) => {
+    const end = onVirtualKeyboardChange((keyboardTop) => {
       const own = Symbol();
       latest = own;
       if (keyboardTop === null) setOverlap(0);

@@ -4,14 +4,14 @@ import { apiClient } from '#/core/requests/apiClient';
 import { setRootBackground } from '#/platform/device/screen';
 import { WINTER_PALETTE } from '#/ui/winter/winterLogic';
 import { useWinter } from '#/ui/winter/winterSeason';
-import { repaintPalette, THEME_CATALOG, type ThemePalette } from './palettes';
+import { recolorPalette, THEME_CATALOG, type ThemePalette } from './palettes';
 import { displayThemeId } from './themeCache';
 import { THEME_IDS, type ThemeId } from './themeIds';
 import { createThemeStore, type ThemeRequest } from './themeStore';
 import { PaletteContext, screenColors, ThemeContext } from './useThemedStyles';
 
 const winterCatalog = Object.fromEntries(
-  THEME_IDS.map((id) => [id, repaintPalette(THEME_CATALOG[id], WINTER_PALETTE)]),
+  THEME_IDS.map((id) => [id, recolorPalette(THEME_CATALOG[id], WINTER_PALETTE)]),
 ) as Record<ThemeId, ThemePalette>;
 
 const requestTheme: ThemeRequest = async (profileId, themeId, signal) => {

@@ -38,7 +38,7 @@ function makePalette(id: ThemeId, name: Message, description: Message, colors: P
 }
 
 /** Copies a theme with other colours. Its name stays a getter, since it depends on the language. */
-export function repaintPalette(palette: ThemePalette, colors: PaletteColors): ThemePalette {
+export function recolorPalette(palette: ThemePalette, colors: PaletteColors): ThemePalette {
   return {
     id: palette.id,
     get name() {

@@ -9,7 +9,7 @@ import { motion } from '#/ui/theme/motion';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { brandImage } from '../brand/brandImages';
 import { X } from '../icons/icons';
-import { useWinterDecision } from './useWinterDecision';
+import { useApplyWinterLook } from './useApplyWinterLook';
 import { dismissWinterToast, startWinterSeason, useWinter } from './winterSeason';
 
 const TOAST_MS = 5000;
@@ -19,7 +19,7 @@ const ABOVE_TAB_BAR = 84;
 export function WinterHost({ profileId }: { profileId: string | null }) {
   const { toast, render } = useWinter();
   useEffect(startWinterSeason, []);
-  useWinterDecision(profileId);
+  useApplyWinterLook(profileId);
   return toast && render ? <WinterToast /> : null;
 }
 

@@ -6,7 +6,7 @@ import { useReducedMotion } from '#/platform/device/motion';
 import { PictureColumns } from '#/platform/pictures/PictureColumns';
 import { KinzoFadeEraser } from '#/platform/views/KinzoFadeEraser';
 import { fadeIn } from '#/ui/motion/fadeAndSpin';
-import { loopDelay, SNOW_MOTIONS, snowTime, useSnowRun } from './snowClocks';
+import { loopDelay, SNOW_MOTIONS, snowTime, useSnowRestartKey } from './snowClocks';
 import { snowColumns, snowMargin } from './snowLayout';
 import { useScreenFocused } from './useScreenFocused';
 import { loopPhase, snowOn } from './winterLogic';
@@ -57,7 +57,7 @@ function SnowLayers({
   paused,
 }: WinterSnowProps & { paused: boolean }) {
   const window = useWindowDimensions();
-  const run = useSnowRun();
+  const run = useSnowRestartKey();
   // Fades in only if no other layer is snowing.
   const [fades] = useState(() => mountedLayers === 0);
   useEffect(() => {

@@ -64,7 +64,7 @@ export function snowTime(): number {
 }
 
 /** Changes when the app returns from the background. As a `key`, it restarts the animations where they stopped. */
-export function useSnowRun(): number {
+export function useSnowRestartKey(): number {
   return useSyncExternalStore(resumed.add, () => run);
 }
 

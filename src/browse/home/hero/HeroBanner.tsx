@@ -18,7 +18,7 @@ import { currentAppState, onAppStateChange } from '#/platform/device/appState';
 import { isInWindow } from '#/platform/device/isInWindow';
 import { isRightToLeft } from '#/platform/device/locales';
 import { hasVisibleFocusWithin } from '#/platform/input/focus';
-import { heroFrame } from '#/ui/layout/heroFrame';
+import { heroFrameStyle } from '#/ui/layout/heroFrameStyle';
 import { easingOf } from '#/ui/motion/easingOf';
 import { mix, withAlpha } from '#/ui/theme/colors';
 import { motion } from '#/ui/theme/motion';
@@ -267,6 +267,6 @@ const vignette = (color: string) =>
 const themedStyles = themed((colors) => ({
   banner: { overflow: 'hidden' },
   // The placeholder's colour, until an image has loaded.
-  frame: { ...heroFrame, backgroundColor: mix('#ffffff', colors.rootBackground, 0.05) },
+  frame: { ...heroFrameStyle, backgroundColor: mix('#ffffff', colors.rootBackground, 0.05) },
   vignette: { backgroundImage: vignette(colors.rootBackground), pointerEvents: 'none' },
 }));

@@ -6,7 +6,7 @@ export interface Drawing {
   mood: string;
   label: Message;
   /** Id of the default colour. */
-  colour?: string;
+  color?: string;
   /** Drawn behind the body. */
   back?: readonly DrawnPart[];
   /** Outline of the body. Defaults to `BODY`. */
@@ -72,9 +72,9 @@ export const eye = (x: number, y = 71, rx = 7.4, ry = 9): DrawnPart[] => [
   white(oval(x + rx * 0.3, y + ry * 0.42, rx * 0.2), 0.8),
 ];
 
-export const LEFT = 46.5;
-export const RIGHT = 81.5;
-export const openEyes = (y = 71) => [...eye(LEFT, y), ...eye(RIGHT, y)];
+export const LEFT_EYE_X = 46.5;
+export const RIGHT_EYE_X = 81.5;
+export const openEyes = (y = 71) => [...eye(LEFT_EYE_X, y), ...eye(RIGHT_EYE_X, y)];
 /** An eye closed in laughter. */
 export const archedEye = (x: number, y = 73) => ink(stroke(x - 7.6, y, x + 7.6, y, -8, 5.2, 4));
 /** An eye closed in rest. */
@@ -83,7 +83,7 @@ export const loweredEye = (x: number, y = 70) => ink(stroke(x - 7.6, y, x + 7.6,
 export const smile = (halfWidth = 8.6, bend = 6.8, y = 83.5) =>
   ink(stroke(64 - halfWidth, y, 64 + halfWidth, y, bend, 4.6, 3.6));
 
-export const laughing = (y = 82, halfWidth = 12.5, depth = 16.5): DrawnPart[] => [
+export const laughingMouth = (y = 82, halfWidth = 12.5, depth = 16.5): DrawnPart[] => [
   ink(laugh(64, y, halfWidth, depth)),
   { d: tongue(64, y, halfWidth, depth), fill: '#FF8FA8' },
 ];

@@ -6,17 +6,17 @@ import {
   drop,
   eye,
   heartEye,
-  LEFT,
-  laughing,
+  LEFT_EYE_X,
+  laughingMouth,
   loweredEye,
   openEyes,
-  RIGHT,
+  RIGHT_EYE_X,
   smile,
 } from './mascot';
-import { type DrawnPart, ink, lit, pair, white } from './paint';
+import { type DrawnPart, ink, linearGradient, pair, white } from './paint';
 import { oval, star, stroke } from './shapes';
 
-const GOLD = lit(0, 60, 0, 82, '#FFF3B8', '#FFC93C');
+const GOLD = linearGradient(0, 60, 0, 82, '#FFF3B8', '#FFC93C');
 
 /** The dark eye behind the star keeps it visible on a yellow face. */
 const starEye = (x: number): DrawnPart[] => [ink(oval(x, 71, 10.4, 11.4)), { d: star(x, 71.4, 9.4), fill: GOLD }];
@@ -25,21 +25,25 @@ const brow = (x1: number, y1: number, x2: number, y2: number, bend: number) => i
 /** The mascot's faces without a costume. */
 export const MOODS: readonly Drawing[] = [
   { mood: 'happy', label: message('Happy'), parts: [...cheeks(), ...openEyes(), smile()] },
-  { mood: 'joy', label: message('Joy'), parts: [...cheeks(), archedEye(LEFT), archedEye(RIGHT), ...laughing()] },
+  {
+    mood: 'joy',
+    label: message('Joy'),
+    parts: [...cheeks(), archedEye(LEFT_EYE_X), archedEye(RIGHT_EYE_X), ...laughingMouth()],
+  },
   {
     mood: 'wink',
     label: message('Wink'),
-    parts: [...cheeks(), ...eye(LEFT), archedEye(RIGHT, 72), smile(9.4, 7.6, 83)],
+    parts: [...cheeks(), ...eye(LEFT_EYE_X), archedEye(RIGHT_EYE_X, 72), smile(9.4, 7.6, 83)],
   },
   {
     mood: 'love',
     label: message('Love'),
-    parts: [...cheeks(), ...heartEye(LEFT), ...heartEye(RIGHT), smile(9, 7.4, 84)],
+    parts: [...cheeks(), ...heartEye(LEFT_EYE_X), ...heartEye(RIGHT_EYE_X), smile(9, 7.4, 84)],
   },
   {
     mood: 'calm',
     label: message('Calm'),
-    parts: [...cheeks(), loweredEye(LEFT), loweredEye(RIGHT), smile(6.4, 4.6, 84)],
+    parts: [...cheeks(), loweredEye(LEFT_EYE_X), loweredEye(RIGHT_EYE_X), smile(6.4, 4.6, 84)],
   },
   {
     mood: 'cool',
@@ -56,19 +60,25 @@ export const MOODS: readonly Drawing[] = [
   {
     mood: 'starry',
     label: message('Starstruck'),
-    parts: [...cheeks(), ...starEye(LEFT), ...starEye(RIGHT), ...laughing(84, 10.5, 13.5)],
+    parts: [...cheeks(), ...starEye(LEFT_EYE_X), ...starEye(RIGHT_EYE_X), ...laughingMouth(84, 10.5, 13.5)],
   },
   {
     mood: 'shy',
     label: message('Shy'),
-    parts: [...cheeks(), ...cheeks(), ...eye(LEFT + 2), ...eye(RIGHT + 2), ink(stroke(60, 86, 70, 86, 3.4, 4, 3.2))],
+    parts: [
+      ...cheeks(),
+      ...cheeks(),
+      ...eye(LEFT_EYE_X + 2),
+      ...eye(RIGHT_EYE_X + 2),
+      ink(stroke(60, 86, 70, 86, 3.4, 4, 3.2)),
+    ],
   },
   {
     mood: 'silly',
     label: message('Silly'),
     parts: [
       ...cheeks(),
-      ...eye(LEFT, 71, 8.6, 10),
+      ...eye(LEFT_EYE_X, 71, 8.6, 10),
       ink(stroke(76, 71.4, 89, 65.6, 0.8, 4.8, 3.8)),
       ink(stroke(76, 71.4, 89, 77, -0.8, 4.8, 3.8)),
       { d: 'M63 87L76 85C78 93 76 98.5 71 99C66 99.4 63 95 63 87Z', fill: '#FF8FA8' },
@@ -80,8 +90,8 @@ export const MOODS: readonly Drawing[] = [
     label: message('Sleepy'),
     parts: [
       ...cheeks(),
-      loweredEye(LEFT, 73),
-      loweredEye(RIGHT, 73),
+      loweredEye(LEFT_EYE_X, 73),
+      loweredEye(RIGHT_EYE_X, 73),
       ink(oval(64, 88, 4, 4.8)),
       white('M97 22L110 22L110 25.4L102.6 34.4L110.4 34.4L110.4 38.4L96.4 38.4L96.4 35L103.8 26L97 26Z', 0.9),
       white('M111 44L120 44L120 46.4L115 52.6L120.2 52.6L120.2 55.4L110.6 55.4L110.6 53L115.6 46.8L111 46.8Z', 0.7),
@@ -92,8 +102,8 @@ export const MOODS: readonly Drawing[] = [
     label: message('Mischief'),
     parts: [
       ...cheeks(),
-      ...eye(LEFT, 73, 7, 7.8),
-      ...eye(RIGHT, 73, 7, 7.8),
+      ...eye(LEFT_EYE_X, 73, 7, 7.8),
+      ...eye(RIGHT_EYE_X, 73, 7, 7.8),
       brow(37, 58, 55, 63, -2.4),
       brow(73, 63, 91, 58, -2.4),
       ink(stroke(51, 84, 78, 82, 8.4, 4.8, 3.4)),
@@ -104,8 +114,8 @@ export const MOODS: readonly Drawing[] = [
     label: message('Curious'),
     parts: [
       ...cheeks(),
-      ...eye(LEFT, 73),
-      ...eye(RIGHT, 71, 8.4, 10.2),
+      ...eye(LEFT_EYE_X, 73),
+      ...eye(RIGHT_EYE_X, 71, 8.4, 10.2),
       brow(72, 53.5, 91, 54.5, -5),
       ink(stroke(60, 87.5, 71, 85, 2.6, 4.4, 3.2)),
     ],
@@ -115,8 +125,8 @@ export const MOODS: readonly Drawing[] = [
     label: message('Surprised'),
     parts: [
       ...cheeks(),
-      ...eye(LEFT, 71, 8, 9.8),
-      ...eye(RIGHT, 71, 8, 9.8),
+      ...eye(LEFT_EYE_X, 71, 8, 9.8),
+      ...eye(RIGHT_EYE_X, 71, 8, 9.8),
       brow(39, 54, 53, 53, -3.6),
       brow(75, 53, 89, 54, -3.6),
       ink(oval(64, 91, 5.4, 6.6)),
@@ -129,8 +139,8 @@ export const MOODS: readonly Drawing[] = [
     back: [{ d: stroke(17, 66, 111, 66, -50, 7), fill: '#E8EDF7' }],
     parts: [
       ...cheeks(),
-      archedEye(LEFT),
-      archedEye(RIGHT),
+      archedEye(LEFT_EYE_X),
+      archedEye(RIGHT_EYE_X),
       smile(),
       ...pair({ d: oval(15, 74, 9, 15), fill: '#E8EDF7' }, { d: oval(13, 74, 5, 10), fill: '#39415E' }),
     ],
@@ -141,8 +151,8 @@ export const MOODS: readonly Drawing[] = [
     body: drop({ tip: [86, 16], left: 15.5, right: 112.5, belly: 78 }),
     parts: [
       ...cheeks(),
-      ...eye(LEFT, 74, 7, 7.6),
-      ...eye(RIGHT, 74, 7, 7.6),
+      ...eye(LEFT_EYE_X, 74, 7, 7.6),
+      ...eye(RIGHT_EYE_X, 74, 7, 7.6),
       brow(36, 59, 56, 66, 0.6),
       brow(72, 66, 92, 59, 0.6),
       ink(stroke(55, 92, 73, 92, -5.4, 4.6, 3.6)),

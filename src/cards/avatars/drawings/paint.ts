@@ -1,12 +1,12 @@
-import { type Placement, placePath, placePoint } from './shapes';
+import { type Transform, transformPath, transformPoint } from './shapes';
 
 /** #RRGGBB, or #RRGGBBAA with an alpha. */
-export type ColourText = string;
-type GradientStop = readonly [offset: number, colour: ColourText];
+export type HexColor = string;
+type GradientStop = readonly [offset: number, color: HexColor];
 
 /** A colour, or a linear or radial gradient in the avatar's box of 128 units. */
 export type Fill =
-  | ColourText
+  | HexColor
   | { t: 'l'; x1: number; y1: number; x2: number; y2: number; stops: readonly GradientStop[] }
   | { t: 'r'; cx: number; cy: number; r: number; stops: readonly GradientStop[] };
 
@@ -23,24 +23,27 @@ export const ink = (d: string): DrawnPart => ({ d, fill: INK });
 export const white = (d: string, opacity = 1): DrawnPart => ({ d, fill: WHITE, opacity });
 
 /** A linear gradient through evenly spaced colours. */
-export function lit(x1: number, y1: number, x2: number, y2: number, ...colours: ColourText[]): Fill {
-  return { t: 'l', x1, y1, x2, y2, stops: colours.map((colour, index) => [index / (colours.length - 1), colour]) };
+export function linearGradient(x1: number, y1: number, x2: number, y2: number, ...colors: HexColor[]): Fill {
+  return { t: 'l', x1, y1, x2, y2, stops: colors.map((color, index) => [index / (colors.length - 1), color]) };
 }
 
-function placeFill(fill: Fill, to: Placement): Fill {
+function transformFill(fill: Fill, to: Transform): Fill {
   if (typeof fill === 'string') return fill;
   if (fill.t === 'l') {
-    const [x1, y1] = placePoint(fill.x1, fill.y1, to);
-    const [x2, y2] = placePoint(fill.x2, fill.y2, to);
+    const [x1, y1] = transformPoint(fill.x1, fill.y1, to);
+    const [x2, y2] = transformPoint(fill.x2, fill.y2, to);
     return { ...fill, x1, y1, x2, y2 };
   }
-  const [cx, cy] = placePoint(fill.cx, fill.cy, to);
+  const [cx, cy] = transformPoint(fill.cx, fill.cy, to);
   return { ...fill, cx, cy, r: fill.r * (to.scale ?? 1) };
 }
 
 /** Moves parts together with their gradients. */
-export const place = (parts: readonly DrawnPart[], to: Placement): DrawnPart[] =>
-  parts.map((part) => ({ ...part, d: placePath(part.d, to), fill: placeFill(part.fill, to) }));
+export const transformParts = (parts: readonly DrawnPart[], to: Transform): DrawnPart[] =>
+  parts.map((part) => ({ ...part, d: transformPath(part.d, to), fill: transformFill(part.fill, to) }));
 
 /** Adds a mirrored copy of the parts on the other side. */
-export const pair = (...parts: DrawnPart[]): DrawnPart[] => [...parts, ...place(parts, { x: 128, isMirrored: true })];
+export const pair = (...parts: DrawnPart[]): DrawnPart[] => [
+  ...parts,
+  ...transformParts(parts, { x: 128, isMirrored: true }),
+];

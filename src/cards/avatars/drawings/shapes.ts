@@ -1,6 +1,6 @@
 /**
  * Path data of the shapes that avatars consist of, in a box of 128 units. Every shape, lines included, is a filled
- * outline, so that a renderer needs only one fill per path. Commands are absolute, as `placePath` requires.
+ * outline, so that a renderer needs only one fill per path. Commands are absolute, as `transformPath` requires.
  */
 const short = (value: number): string => String(Math.round(value * 10) / 10);
 const join = (...values: number[]): string => values.map(short).join(' ');
@@ -116,7 +116,7 @@ export function sparkle(cx: number, cy: number, radius: number): string {
 }
 
 /** A transform: mirrors, rotates and scales a shape about its origin, then moves it. */
-export interface Placement {
+export interface Transform {
   x?: number;
   y?: number;
   /** In degrees, clockwise. */
@@ -125,23 +125,23 @@ export interface Placement {
   isMirrored?: boolean;
 }
 
-export function placePoint(px: number, py: number, { x = 0, y = 0, tilt = 0, scale = 1, isMirrored }: Placement) {
+export function transformPoint(px: number, py: number, { x = 0, y = 0, tilt = 0, scale = 1, isMirrored }: Transform) {
   const [cos, sin] = [Math.cos((tilt * Math.PI) / 180) * scale, Math.sin((tilt * Math.PI) / 180) * scale];
   const fromX = isMirrored ? -px : px;
   return [x + fromX * cos - py * sin, y + fromX * sin + py * cos] as const;
 }
 
 /** Transforms path data. All commands must be absolute. */
-export function placePath(d: string, to: Placement): string {
+export function transformPath(d: string, to: Transform): string {
   return d.replace(/([MLCQA])([^MLCQAZ]*)/g, (_all, command: string, rest: string) => {
     const values = rest.match(/-?[\d.]+/g)!.map(Number);
     if (command !== 'A') {
-      const points = values.flatMap((value, index) => (index % 2 ? placePoint(values[index - 1]!, value, to) : []));
+      const points = values.flatMap((value, index) => (index % 2 ? transformPoint(values[index - 1]!, value, to) : []));
       return command + join(...points);
     }
     const [rx = 0, ry = 0, turned = 0, isLong = 0, sweep = 0, endX = 0, endY = 0] = values;
     const { tilt = 0, scale = 1, isMirrored } = to;
     const turn = (isMirrored ? -turned : turned) + tilt;
-    return `A${join(rx * scale, ry * scale, turn, isLong, isMirrored ? 1 - sweep : sweep, ...placePoint(endX, endY, to))}`;
+    return `A${join(rx * scale, ry * scale, turn, isLong, isMirrored ? 1 - sweep : sweep, ...transformPoint(endX, endY, to))}`;
   });
 }

@@ -1,4 +1,4 @@
-import { boundedPattern, type PatternTest } from '#/core/values/boundedPattern';
+import { compileSafePattern, type PatternTest } from '#/core/values/compileSafePattern';
 import { isRecord, omitNullish } from '#/core/values/records';
 
 type BadgeTagStyle = 'filled' | 'outlined' | 'filled_bordered';
@@ -110,7 +110,7 @@ export function compileBadgePattern(pattern: string): PatternTest | null {
   const body = pattern.slice(group.length);
   if (!body) return null;
   const flags = ['s', 'm'].filter((flag) => letters.includes(flag));
-  return boundedPattern(body, ['i', ...flags].join(''));
+  return compileSafePattern(body, ['i', ...flags].join(''));
 }
 
 const compiled = new WeakMap<BadgeRule, PatternTest | null>();

@@ -5,7 +5,7 @@ import { NimboImage } from '#/cards/artwork/NimboImage';
 import { useArtFade } from '#/cards/artwork/useArtFade';
 import { useReducedMotion } from '#/platform/device/motion';
 import { ScrollLinkedView } from '#/platform/views/scrolling';
-import { heroFrame } from '#/ui/layout/heroFrame';
+import { heroFrameStyle } from '#/ui/layout/heroFrameStyle';
 import { SKELETON_COLOR } from '#/ui/motion/skeletons';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { LOGO_HEIGHT, useDetailsLayout } from '../../detailsLayout';
@@ -87,7 +87,7 @@ export function TopEdge({ scroller }: { scroller: unknown }) {
 
 const styles = StyleSheet.create({
   hero: { overflow: 'hidden' },
-  frame: { ...heroFrame, backgroundColor: SKELETON_COLOR },
+  frame: { ...heroFrameStyle, backgroundColor: SKELETON_COLOR },
   logo: { height: LOGO_HEIGHT },
   name: {
     maxWidth: '100%',

@@ -32,11 +32,11 @@ export default function Avatars() {
       ))}
       <Section title="Every colour">
         {DORBY_GROUPS.flatMap(({ id }) => dorbyIconsByGroup(id)).map((icon) => (
-          <View key={iconKey(icon)} style={styles.colours}>
-            {icon.colours.map((colour) => (
+          <View key={iconKey(icon)} style={styles.colors}>
+            {icon.colors.map((color) => (
               <ProfileAvatar
-                key={colour.id}
-                profile={{ avatarImage: iconKey(icon, colour) }}
+                key={color.id}
+                profile={{ avatarImage: iconKey(icon, color) }}
                 size={64}
                 borderRadius={32}
               />
@@ -97,5 +97,5 @@ const styles = StyleSheet.create({
   named: { alignItems: 'center', gap: 6 },
   name: { fontFamily: 'Figtree', fontSize: 12 },
   slot: { width: 32, alignItems: 'center' },
-  colours: { flexDirection: 'row', gap: 8 },
+  colors: { flexDirection: 'row', gap: 8 },
 });

@@ -7,7 +7,7 @@ import {
   decoderFailure,
   decodingFailure,
   hostFailure,
-  missingDecoder,
+  missingDecoderFailure,
   playlistFailure,
   stoppedFailure,
 } from '../failures';
@@ -246,7 +246,9 @@ export function playAdaptive(
     if (format) return decoderFailure(kindOf(format), codecName(format));
     // Reads the formats from the film itself, since many playlists don't name them.
     const contents = await probe();
-    return (contents && missingDecoder(bestVideo(contents), contents.audio[0], browserDecodes)) ?? decodingFailure();
+    return (
+      (contents && missingDecoderFailure(bestVideo(contents), contents.audio[0], browserDecodes)) ?? decodingFailure()
+    );
   }
 
   start().catch((error: unknown) => {

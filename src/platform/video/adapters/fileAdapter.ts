@@ -3,9 +3,9 @@ import {
   connectionFailure,
   containerFailure,
   decodingFailure,
-  type Engine,
+  type EngineName,
   hostFailure,
-  missingDecoder,
+  missingDecoderFailure,
   slowFailure,
   startFailure,
   stoppedFailure,
@@ -16,7 +16,7 @@ import { chooseAudio, chooseText, listAudio, listText } from '../tracks';
 import type { VideoFailure } from '../videoView';
 import type { SourceAdapter } from './adapter';
 import { Feed } from './feed';
-import { FileTexts } from './fileTexts';
+import { FileCues } from './fileCues';
 import type { OpenFilm, UnreadableFilmError } from './film';
 import { bestVideo, browserDecodes, canPlayNatively, hasTimestampOffset, LATE_SOUND_S, planFeed } from './formats';
 
@@ -36,10 +36,15 @@ const MIN_RECORDING_S = 30;
  * fails if the browser can't decode the picture or the requested sound. The second ("mpv") always uses a feed, in which
  * the companion converts what the browser can't decode.
  */
-export function playFile(controller: MediaController, film: OpenFilm, engine: Engine, startAt: number): SourceAdapter {
+export function playFile(
+  controller: MediaController,
+  film: OpenFilm,
+  engine: EngineName,
+  startAt: number,
+): SourceAdapter {
   const { element } = controller;
   const ends = new AbortController();
-  let probed: { contents: FilmContents; texts: FileTexts } | null = null;
+  let probed: { contents: FilmContents; texts: FileCues } | null = null;
   let feed: Feed | null = null;
   /** Each method is the fallback for the one before, and there is no way back. */
   let method: 'browser' | 'copy' | 'convert' = engine === 'exo' ? 'browser' : 'copy';
@@ -67,7 +72,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     const audio = contents.audio[audioIndex];
     const textIndex = chooseText(contents.text, controller.props.selectedTextTrack);
     const text = contents.text[textIndex];
-    const missing = engine === 'exo' && missingDecoder(bestVideo(contents), audio, browserDecodes);
+    const missing = engine === 'exo' && missingDecoderFailure(bestVideo(contents), audio, browserDecodes);
     if (missing) {
       controller.failed(missing);
       return;
@@ -175,7 +180,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     if (ends.signal.aborted) return;
     if (contents.video.length + contents.audio.length === 0)
       return void fail((traffic) => containerFailure(engine, traffic));
-    probed = { contents, texts: new FileTexts(controller, film, contents, ends.signal) };
+    probed = { contents, texts: new FileCues(controller, film, contents, ends.signal) };
     reportTracks(contents);
     applyTracks();
   }

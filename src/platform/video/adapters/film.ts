@@ -1,4 +1,4 @@
-import { streamLines, streamTextLines } from '#/platform/transfers/streamChunks';
+import { streamJsonLines, streamTextLines } from '#/platform/transfers/streamChunks';
 import type {
   ContentsRequest,
   CueTimes,
@@ -54,7 +54,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
     done();
     throw new UnreadableFilmError('The address can not be opened');
   }
-  const lines = streamLines<FilmOpened | FilmTraffic>(response);
+  const lines = streamJsonLines<FilmOpened | FilmTraffic>(response);
   const opened = (await lines.next()).value as FilmOpened;
   const token = opened.address.split('/')[2];
   const ask = async <Result>(path: string, wanted?: object): Promise<Result> => {

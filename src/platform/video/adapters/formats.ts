@@ -77,10 +77,10 @@ function named(kind: 'video' | 'audio', format: string | null, canDecode: CanDec
 }
 
 /** Dolby Vision without a compatible base layer. Decoded as ordinary video, its colours are wrong. */
-export const isBareDolbyVision = (video: FilmVideo) => video.dolbyVisionProfile === 5;
+export const isDolbyVisionOnly = (video: FilmVideo) => video.dolbyVisionProfile === 5;
 
 export const canPlayVideo = (video: FilmVideo, canDecode: CanDecode) =>
-  !isBareDolbyVision(video) &&
+  !isDolbyVisionOnly(video) &&
   (named('video', videoFormat(video), canDecode) !== null ||
     (video.codec === 'vp8' && canDecode('video/webm; codecs="vp8"')));
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { FilmContents } from '../../../../device/films/wire';
 import type { CueList } from '../cues';
 import type { MediaController } from '../mediaController';
-import { FileTexts } from './fileTexts';
+import { FileCues } from './fileCues';
 import type { OpenFilm } from './film';
 
 test('a cue from the very start of the film is still shown after a seek into it', async () => {
@@ -16,7 +16,7 @@ test('a cue from the very start of the film is still shown after a seek into it'
   let shown: CueList | null = null;
   const controller = { showCues: (cues: CueList | null) => (shown = cues), cuesChanged: () => {} };
   const contents = { container: 'matroska', text: [{ stream: 2, codec: 'ass' }] };
-  const texts = new FileTexts(
+  const texts = new FileCues(
     controller as unknown as MediaController,
     film as unknown as OpenFilm,
     contents as unknown as FilmContents,

@@ -22,7 +22,7 @@ function showInTab(id: string): void {
 }
 
 /** Shows the chosen app icon in the browser's tab. On a phone, the icon on the home screen changes instead. */
-export const pageIcon: AppIconModule = {
+export const favicon: AppIconModule = {
   async setIcon(id) {
     launchIcon ??= chosenIcon();
     keyValueStore.set(KEY, id);
@@ -38,7 +38,7 @@ export const pageIcon: AppIconModule = {
 };
 
 /** Sets the function that returns an icon's URL, and shows the chosen icon. */
-export function providePageIcons(address: (id: string) => string): void {
+export function provideFavicons(address: (id: string) => string): void {
   addressOf = address;
   showInTab(chosenIcon());
 }

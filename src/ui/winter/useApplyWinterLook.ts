@@ -9,7 +9,7 @@ import { setWinterRender, useWinter, winterToday } from './winterSeason';
 /**
  * Switches the winter look on and off for the active profile, and stores in its settings that the season has started.
  */
-export function useWinterDecision(profileId: string | null): void {
+export function useApplyWinterLook(profileId: string | null): void {
   const { season } = useWinter();
   const isSignedIn = useAuth((state) => state.user !== null && !state.isGuest);
   const { settings, hydrated, updateSettings } = useSettings();

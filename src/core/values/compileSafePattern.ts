@@ -112,7 +112,7 @@ function isFound(whole: Part, text: string): boolean {
 export type PatternTest = (text: string) => boolean;
 
 /** Returns null for an invalid regular expression and for one with backreferences. */
-export function boundedPattern(source: string, flags: string): PatternTest | null {
+export function compileSafePattern(source: string, flags: string): PatternTest | null {
   try {
     // Throws if the syntax is invalid.
     new RegExp(source, flags);

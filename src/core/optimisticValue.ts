@@ -1,4 +1,4 @@
-export interface ConfirmedValue<Value> {
+export interface OptimisticValue<Value> {
   /** Loads the backend's value. Its result is ignored if a write ran meanwhile. Throws if `load` does. */
   read(load: () => Promise<Value>): Promise<void>;
   /** Shows `wanted` at once. `write` returns the value that the backend has afterwards. Throws if `write` does. */
@@ -9,10 +9,10 @@ export interface ConfirmedValue<Value> {
  * A value of the backend with optimistic updates. Writes run one after another, so the backend ends with the newest.
  * After the last write, the value that the backend confirmed is shown.
  */
-export function createConfirmedValue<Value>(
+export function createOptimisticValue<Value>(
   initial: Value,
   onChange: (shown: Value, confirmed: Value) => void,
-): ConfirmedValue<Value> {
+): OptimisticValue<Value> {
   let confirmed = initial;
   let newestWanted = initial;
   let unsettled = 0;

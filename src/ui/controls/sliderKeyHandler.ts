@@ -11,7 +11,7 @@ interface SliderRange {
  * Keyboard handler for a slider: arrows for a step, Page Up and Page Down for a tenth of the range, Home and End for
  * its limits.
  */
-export const sliderKeys =
+export const sliderKeyHandler =
   (value: number, { min, max, step }: SliderRange, choose: (value: number) => void) =>
   (event: KeyDownEvent): void => {
     const { key, altKey, ctrlKey, metaKey } = event.nativeEvent;

@@ -5,7 +5,7 @@ import { REFUSED_WAIT_MS } from './retryDelays';
  * Remembers what the backend refused, since a retry would mostly be refused too. The first retry may follow at once,
  * further ones after growing delays. A new `version` of the same key starts over.
  */
-export function createRefusals(clock: Clock) {
+export function createRefusalBackoff(clock: Clock) {
   const refused = new Map<string, { version: string; wait: number; until: number }>();
   return {
     note(key: string, version = ''): void {

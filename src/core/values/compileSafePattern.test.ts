@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { boundedPattern } from './boundedPattern';
+import { compileSafePattern } from './compileSafePattern';
 
 const PIECES = String.raw`a b B 1 . \d \s \. [ab] [^a\]] \b \B ^ $ | | ( ( (?: (?= (?! (?<= (?<! ) ) ) * + ? *? {2} {1,2} {2,} { \x61`;
 
@@ -16,7 +16,7 @@ test('matches like the built-in engine', () => {
   for (let round = 0; round < 20_000; round++) {
     const [source, flags] = [madeOf(PIECES.split(' '), 8), ['i', 'im', 'is'][random(3)]!];
     const text = madeOf([...'aabA1 .\n{'], 8);
-    const found = boundedPattern(source, flags)?.(text);
+    const found = compileSafePattern(source, flags)?.(text);
     if (found === undefined) continue;
     if (found !== new RegExp(source, flags).test(text)) expect.fail(`/${source}/${flags} in ${JSON.stringify(text)}`);
     results[`${found}`] += 1;
@@ -33,10 +33,10 @@ test.each([
   `${'('.repeat(60)}a*${')*'.repeat(60)}b`,
   '(((a{0,99}){0,99}){0,99}){99999999}b',
 ])('%s terminates', (source) => {
-  expect(boundedPattern(source, 'i')?.(`${'a'.repeat(999)}!`)).toBe(false);
+  expect(compileSafePattern(source, 'i')?.(`${'a'.repeat(999)}!`)).toBe(false);
 });
 
 test('a long text with typical badge rules stays within the step limit', () => {
-  const find = boundedPattern(String.raw`(?=.*\b(?:2160p|4k)\b)(?=.*hdr)(?!.*\bcam\b).*remux.*\d+\.\d`, 'i');
+  const find = compileSafePattern(String.raw`(?=.*\b(?:2160p|4k)\b)(?=.*hdr)(?!.*\bcam\b).*remux.*\d+\.\d`, 'i');
   expect(find?.(`2160p HDR ${'word '.repeat(190)} REMUX 7.1`)).toBe(true);
 });

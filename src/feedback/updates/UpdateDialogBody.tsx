@@ -4,7 +4,7 @@ import { t } from '#/i18n/messages';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { transition } from '#/platform/views/transitions';
 import { NimboButton } from '#/ui/controls/NimboButton';
-import { danger } from '#/ui/dialogs/ChoiceButton';
+import { dangerColors } from '#/ui/dialogs/ChoiceButton';
 import { AlertTriangle, CheckCircle, Settings } from '#/ui/icons/icons';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
@@ -14,10 +14,18 @@ import type { UpdateDownloadProgress } from './packageTransfer';
 import { getReleaseSections, RELEASE_KIND_COLOR } from './releaseNotes';
 import type { UpdateStep } from './updateDialogStore';
 
-export const megabytes = (bytes: number) => t('{value} MB', { value: (bytes / 1_048_576).toFixed(1) });
+export const megabytesText = (bytes: number) => t('{value} MB', { value: (bytes / 1_048_576).toFixed(1) });
 
 /** The body of the update dialog. */
-export function UpdateSteps({ step, notes, onTryAgain }: { step: UpdateStep; notes: string; onTryAgain: () => void }) {
+export function UpdateDialogBody({
+  step,
+  notes,
+  onTryAgain,
+}: {
+  step: UpdateStep;
+  notes: string;
+  onTryAgain: () => void;
+}) {
   const styles = useThemedStyles(themedStyles);
   const { success } = useThemeColors();
   switch (step.phase) {
@@ -36,8 +44,8 @@ export function UpdateSteps({ step, notes, onTryAgain }: { step: UpdateStep; not
       );
     case 'error':
       return (
-        <View style={[styles.box, { backgroundColor: danger.fill }]}>
-          <Text role="alert" style={[styles.text, { color: danger.color }]}>
+        <View style={[styles.box, { backgroundColor: dangerColors.fill }]}>
+          <Text role="alert" style={[styles.text, { color: dangerColors.color }]}>
             {step.text}
           </Text>
           {!step.byHand && <NimboButton kind="secondary" label={t('Try Again')} onPress={onTryAgain} />}
@@ -91,8 +99,8 @@ function Progress({ progress }: { progress: UpdateDownloadProgress | null }) {
             <View style={[styles.fill, { width: `${progress.percent}%` }, filling]} />
           </View>
           <Text style={styles.text}>
-            {megabytes(progress.bytesWritten)}
-            {progress.totalBytesExpectedToWrite > 0 && ` / ${megabytes(progress.totalBytesExpectedToWrite)}`}
+            {megabytesText(progress.bytesWritten)}
+            {progress.totalBytesExpectedToWrite > 0 && ` / ${megabytesText(progress.totalBytesExpectedToWrite)}`}
           </Text>
         </>
       )}

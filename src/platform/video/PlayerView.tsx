@@ -1,11 +1,11 @@
 import { useEffect, useImperativeHandle, useRef } from 'react';
-import type { Engine } from './failures';
+import type { EngineName } from './failures';
 import { createPlayer, type VideoPlayer } from './player';
 import type { EmitVideoEvent, VideoViewProps } from './videoView';
 
 const FILL = { position: 'absolute', inset: 0, width: '100%', height: '100%' } as const;
 
-export function EngineView({ engine, ref, ...props }: VideoViewProps & { engine: Engine }) {
+export function PlayerView({ engine, ref, ...props }: VideoViewProps & { engine: EngineName }) {
   const element = useRef<HTMLVideoElement>(null);
   const frozenFrame = useRef<HTMLCanvasElement>(null);
   const player = useRef<VideoPlayer | null>(null);

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { createConfirmedValue } from './confirmedValue';
+import { createOptimisticValue } from './optimisticValue';
 
 function setUp() {
   const seen: string[] = [];
-  return { seen, value: createConfirmedValue<string>('start', (shown) => seen.push(shown)) };
+  return { seen, value: createOptimisticValue<string>('start', (shown) => seen.push(shown)) };
 }
 
 function pendingResult() {

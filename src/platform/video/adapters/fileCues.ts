@@ -1,5 +1,5 @@
 import { type FeedMessage, type FilmContents, hasSeparateText } from '../../../../device/films/wire';
-import { CueList, readEvent } from '../cues';
+import { CueList, parseAssCue } from '../cues';
 import type { MediaController } from '../mediaController';
 import type { OpenFilm } from './film';
 
@@ -11,7 +11,7 @@ const MAX_CUE_MS = 30_000;
 const HELD_EARLY_S = 3;
 
 /** The cues of a film's text tracks. The companion reads them with the feed, or separately. */
-export class FileTexts {
+export class FileCues {
   private readonly lists = new Map<number, CueList>();
   private readonly feedReaders = new Map<number, LineReader>();
   private readonly readApart = new Set<number>();
@@ -90,7 +90,7 @@ export class FileTexts {
       const from = Math.max(0, first / 1000 - HELD_EARLY_S);
       for await (const line of this.film.text(track.stream, from, this.signal)) {
         this.take(line, read);
-        const cue = readEvent(line.trimEnd(), false);
+        const cue = parseAssCue(line.trimEnd(), false);
         // Allows for 20 ms, since the times in the lines are less precise than those in the file's index.
         if (cue && cue.start * 1000 > first - 20) missing--;
         if (missing === 0 || wanted !== this.caughtUp) return;
