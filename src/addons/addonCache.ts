@@ -8,7 +8,7 @@ interface Entry<Value> {
   policy: CachePolicy;
 }
 
-export type Loaded<Value> = { value: Value; policy: CachePolicy } | null;
+export type Cacheable<Value> = { value: Value; policy: CachePolicy } | null;
 
 const ageOf = ({ at }: Entry<unknown>): number => (Date.now() - at) / 1000;
 
@@ -20,9 +20,9 @@ const ageOf = ({ at }: Entry<unknown>): number => (Date.now() - at) / 1000;
  */
 export function createAddonCache<Value>(capacity = Number.POSITIVE_INFINITY) {
   let entries = new Map<string, Entry<Value>>();
-  let share = createSingleFlight<Loaded<Value>>();
+  let share = createSingleFlight<Cacheable<Value>>();
 
-  function load(key: string, request: () => Promise<Loaded<Value>>): Promise<Loaded<Value>> {
+  function load(key: string, request: () => Promise<Cacheable<Value>>): Promise<Cacheable<Value>> {
     const entriesAtStart = entries;
     return share(key, async () => {
       const loaded = await request();
@@ -36,7 +36,7 @@ export function createAddonCache<Value>(capacity = Number.POSITIVE_INFINITY) {
 
   return {
     /** Returns null if `request` finds nothing, and throws if it fails, unless a stale entry may still be served. */
-    async get(key: string, request: () => Promise<Loaded<Value>>): Promise<Value | null> {
+    async get(key: string, request: () => Promise<Cacheable<Value>>): Promise<Value | null> {
       const cached = entries.get(key);
       // An entry from the future counts as expired: the device's clock was set back, so the entry's age is unknown.
       const decision = cached && cached.at <= Date.now() ? cacheDecision(cached.policy, ageOf(cached)) : 'expired';

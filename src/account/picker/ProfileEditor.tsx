@@ -18,7 +18,7 @@ import { useProfiles } from '../ProfileProvider';
 import { useParentalPin } from '../pin/ParentalPinProvider';
 import { MAX_PROFILE_NAME_LENGTH } from '../profileLimits';
 import type { Profile, ProfileInput } from '../profileService';
-import { DorbyColors, DorbyIcons } from './dorbyPickers';
+import { DorbyColorPicker, DorbyIconPicker } from './dorbyPickers';
 import { avatarFields, describeNameProblem, editedFields, type ProfileDraft } from './profileDraft';
 
 interface ProfileEditorProps {
@@ -128,7 +128,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
           <View style={styles.preview}>
             <ProfileAvatar profile={{ avatarImage }} size={104} borderRadius={52} />
           </View>
-          <DorbyColors value={avatarImage} onChange={(key) => change({ avatarImage: key })} />
+          <DorbyColorPicker value={avatarImage} onChange={(key) => change({ avatarImage: key })} />
           <View>
             <Text style={styles.label}>{t('Name')}</Text>
             <FormField
@@ -154,7 +154,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
           </View>
           <View>
             <Text style={styles.label}>{t('Profile Picture')}</Text>
-            <DorbyIcons
+            <DorbyIconPicker
               value={avatarImage}
               keepKey={profile?.avatarImage}
               width={width - 2 * EDGE}

@@ -20,7 +20,7 @@ interface DorbyPickerProps {
   onChange: (key: string) => void;
 }
 
-interface DorbyIconsProps extends DorbyPickerProps {
+interface DorbyIconPickerProps extends DorbyPickerProps {
   /** The saved avatar of the profile. Choosing its icon again restores its colour. */
   keepKey: string | undefined;
   width: number;
@@ -33,7 +33,7 @@ const STRIP = { option: 42, inset: 6, gap: 8 };
 /** Not a themed style, which would widen the gaps on tablets and wrap the fifth option. */
 const rowOfFive = (size: number, gap: number) => ({ width: IN_ROW * size + (IN_ROW - 1) * gap, gap });
 
-export function DorbyIcons({ value, onChange, keepKey, width }: DorbyIconsProps) {
+export function DorbyIconPicker({ value, onChange, keepKey, width }: DorbyIconPickerProps) {
   const styles = useThemedStyles(themedStyles);
   const [groups] = useState(() =>
     DORBY_GROUPS.map((group) => ({ ...group, icons: dorbyIconsByGroup(group.id) })).filter(
@@ -74,7 +74,7 @@ export function DorbyIcons({ value, onChange, keepKey, width }: DorbyIconsProps)
 }
 
 /** The colours of the chosen icon, if it has several. */
-export function DorbyColors({ value, onChange }: DorbyPickerProps) {
+export function DorbyColorPicker({ value, onChange }: DorbyPickerProps) {
   const styles = useThemedStyles(themedStyles);
   const current = lookupDorby(value);
   const colors = current?.icon.colors ?? [];

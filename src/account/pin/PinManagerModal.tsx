@@ -8,7 +8,7 @@ import { KeyRound, Trash2 } from '#/ui/icons/icons';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PinDialog, PinLink, PinStatus } from './PinDialog';
 import { PinPad } from './PinPad';
-import { type PinManager, startPinManager } from './pinManagerRules';
+import { type PinManagerState, startPinManager } from './pinManagerRules';
 import type { PinDialogs } from './pinStore';
 
 type Manager = PinDialogs['manager'];
@@ -20,7 +20,7 @@ interface PinManagerModalProps {
 
 const closed = startPinManager(false, false);
 
-function titleOf({ step, mode }: PinManager): string {
+function titleOf({ step, mode }: PinManagerState): string {
   switch (step) {
     case 'menu':
       return t('Parental PIN');
@@ -37,7 +37,7 @@ function titleOf({ step, mode }: PinManager): string {
   }
 }
 
-function subtitleOf({ step, mode }: PinManager): string {
+function subtitleOf({ step, mode }: PinManagerState): string {
   if (step === 'menu') return t('The PIN protects switching out of a kid profile and managing profiles.');
   if (step === 'forgot') return t('Enter your Kinzo account password to set a new PIN or turn the PIN off.');
   return mode === 'set' || mode === 'forgot'
@@ -81,7 +81,7 @@ export function PinManagerModal({ manager, canManagePin }: PinManagerModalProps)
 
 interface StepProps {
   manager: Manager;
-  state: PinManager;
+  state: PinManagerState;
 }
 
 function Menu({ manager, state: { success, error } }: StepProps) {

@@ -17,7 +17,7 @@ export interface PinRequest extends PinProof {
   newPin?: string;
 }
 
-export interface PinManager {
+export interface PinManagerState {
   step: PinStep;
   mode: PinMode;
   /** Digits entered in the current step. */
@@ -37,7 +37,7 @@ const WRONG_PASSWORD = message('That password is not correct.');
 
 const emptied = { entry: '', currentPin: '', newPin: '', password: '' };
 
-export function startPinManager(hasPin: boolean, isReset: boolean): PinManager {
+export function startPinManager(hasPin: boolean, isReset: boolean): PinManagerState {
   const start = { ...emptied, request: null };
   if (!hasPin) return { ...start, step: 'new', mode: 'set' };
   return isReset ? { ...start, step: 'forgot', mode: 'forgot' } : { ...start, step: 'menu', mode: 'change' };
@@ -45,23 +45,23 @@ export function startPinManager(hasPin: boolean, isReset: boolean): PinManager {
 
 const MENU: Record<Exclude<PinMode, 'set'>, PinStep> = { change: 'current', remove: 'remove', forgot: 'forgot' };
 
-export function chooseFromMenu(manager: PinManager, mode: keyof typeof MENU): PinManager {
+export function chooseFromMenu(manager: PinManagerState, mode: keyof typeof MENU): PinManagerState {
   return { ...manager, mode, step: MENU[mode], entry: '', error: undefined, success: undefined };
 }
 
 /** The last digit submits the entry. */
-export function typeDigit(manager: PinManager, digit: string): PinManager {
+export function typeDigit(manager: PinManagerState, digit: string): PinManagerState {
   const { step, entry, request } = manager;
   if (request || entry.length >= PIN_LENGTH || step === 'menu' || step === 'forgot') return manager;
   const typed = { ...manager, entry: entry + digit, error: undefined, success: undefined };
   return typed.entry.length < PIN_LENGTH ? typed : takeEntry(typed);
 }
 
-export function deleteDigit(manager: PinManager): PinManager {
+export function deleteDigit(manager: PinManagerState): PinManagerState {
   return manager.request ? manager : { ...manager, entry: manager.entry.slice(0, -1), error: undefined };
 }
 
-function takeEntry(manager: PinManager): PinManager {
+function takeEntry(manager: PinManagerState): PinManagerState {
   const { step, mode, entry, currentPin, newPin, password } = manager;
   switch (step) {
     case 'current':
@@ -90,7 +90,11 @@ function takeEntry(manager: PinManager): PinManager {
  * Continues after the user has entered the account's password. `turnOff` sends it at once, `newPin` later, together
  * with the new PIN.
  */
-export function continueWithPassword(manager: PinManager, way: 'newPin' | 'turnOff', lockedMs: number): PinManager {
+export function continueWithPassword(
+  manager: PinManagerState,
+  way: 'newPin' | 'turnOff',
+  lockedMs: number,
+): PinManagerState {
   const { request, password } = manager;
   if (request) return manager;
   if (lockedMs > 0)
@@ -106,14 +110,14 @@ export function continueWithPassword(manager: PinManager, way: 'newPin' | 'turnO
 }
 
 /** Returns null to close the manager. */
-export function requestSucceeded(manager: PinManager, canManagePin: boolean): PinManager | null {
+export function completeRequest(manager: PinManagerState, canManagePin: boolean): PinManagerState | null {
   if (!manager.request?.newPin || !canManagePin) return null;
   const success = manager.mode === 'set' ? t('Parental PIN set.') : t('Parental PIN updated.');
   return { ...manager, ...emptied, request: null, step: 'menu', error: undefined, success };
 }
 
 /** Returns to the step with the mistake, or to the menu if the profile may not change the PIN. */
-export function requestFailed(manager: PinManager, failure: unknown): PinManager {
+export function failRequest(manager: PinManagerState, failure: unknown): PinManagerState {
   const { request, mode } = manager;
   const isLocked = isKidPinLockedError(failure);
   const stopped = { ...manager, request: null, entry: '', newPin: '' };

@@ -11,12 +11,12 @@ import type { ProfilesState } from '../profileStore';
 import { isKidPinLockedError, kidPinLockedText, mayManageParentalPin } from './pinErrors';
 import {
   chooseFromMenu,
+  completeRequest,
   continueWithPassword,
   deleteDigit,
-  type PinManager,
+  failRequest,
+  type PinManagerState,
   type PinRequest,
-  requestFailed,
-  requestSucceeded,
   startPinManager,
   typeDigit,
 } from './pinManagerRules';
@@ -64,7 +64,7 @@ interface PinStoreServices extends BackendTaskServices {
 export function createPinStore(services: PinStoreServices) {
   const { service, storage, throttle, account, profiles, subscribeProfileSync, showMessage } = services;
   const question = createPinQuestion(service.verifyPin);
-  const managerStore = createStore<{ manager: PinManager | null; isReset: boolean }>(() => ({
+  const managerStore = createStore<{ manager: PinManagerState | null; isReset: boolean }>(() => ({
     manager: null,
     isReset: false,
   }));
@@ -149,7 +149,7 @@ export function createPinStore(services: PinStoreServices) {
       if (unconfirmed && (await withinBudget(isDone(request), RESPONSE_MS, services.clock))) return succeed(request);
       if (!hasNoResponse(failure)) unconfirmed = null;
       if (request.accountPassword && !isKidPinLockedError(failure)) throttle.recordPinResetFailure();
-      if (isShown(request)) update((manager) => requestFailed(manager, failure));
+      if (isShown(request)) update((manager) => failRequest(manager, failure));
       // Asks the backend for the current state: it may have made the change, or another device may have set a PIN.
       if (unconfirmed || (!request.currentPin && !request.accountPassword)) void task.run();
       return;
@@ -165,11 +165,11 @@ export function createPinStore(services: PinStoreServices) {
     const sent = managerStore.getState().manager?.request;
     const isSentAgain = sent === null || (sent !== undefined && sent.newPin === request.newPin);
     const wasShown = isShown(request) || (isLate && isSentAgain);
-    if (wasShown) update((manager) => requestSucceeded({ ...manager, request }, mayManage()));
+    if (wasShown) update((manager) => completeRequest({ ...manager, request }, mayManage()));
     learn(request.newPin !== undefined, wasShown);
   }
 
-  function update(change: (manager: PinManager) => PinManager | null): void {
+  function update(change: (manager: PinManagerState) => PinManagerState | null): void {
     const { manager: before } = managerStore.getState();
     if (!before) return;
     const manager = change(before);

@@ -1,6 +1,6 @@
 import { type ProfileService, profileService } from '#/account/profileService';
 import { systemClock, withinBudget } from '#/core/clock';
-import { createAddonCache, type Loaded } from '../addonCache';
+import { type Cacheable, createAddonCache } from '../addonCache';
 import { type AddonService, addonService, isReceivingCatalog } from '../addonService';
 import type { CatalogItem, CatalogRow, InstalledAddon } from '../addonTypes';
 import { cachePolicy } from '../protocol/addonProtocolHelpers';
@@ -55,8 +55,8 @@ interface CatalogRowServices {
 }
 
 /** Thrown if a search has no results and some add-ons failed. */
-export class UnansweredSearchError extends Error {
-  override name = 'UnansweredSearchError';
+export class IncompleteSearchError extends Error {
+  override name = 'IncompleteSearchError';
   constructor(readonly hasAnswers: boolean) {
     super(`${hasAnswers ? 'Not every' : 'No'} add-on answered the search`);
   }
@@ -103,7 +103,11 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
     return { items: safe.filter((item) => allowed.has(item)), isUnsure: isUnsure || isOver };
   }
 
-  async function loadPage(row: CatalogRow, { from, genre }: PageOptions, isKid: boolean): Promise<Loaded<CatalogPage>> {
+  async function loadPage(
+    row: CatalogRow,
+    { from, genre }: PageOptions,
+    isKid: boolean,
+  ): Promise<Cacheable<CatalogPage>> {
     const { baseUrl, type, catalogId } = row;
     const kidGenres = isKid && !genre ? kidGenresOf(row) : null;
     if (kidGenres?.length === 0) return { value: EMPTY_CATALOG_PAGE, policy: NOT_KEPT };
@@ -177,7 +181,7 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
     rows: readonly CatalogRow[],
     isKid: boolean,
     onPartial: ((items: CatalogItem[]) => void) | undefined,
-  ): Promise<Loaded<CatalogItem[]>> {
+  ): Promise<Cacheable<CatalogItem[]>> {
     // Unmatched anime are kept: a search by the Japanese name may return the English one, or vice versa.
     const dropUnmatched = rows.map(({ type }) => !isMovieOrSeriesType(type) && type !== 'anime');
     const lists: CatalogItem[][] = rows.map(() => []);
@@ -197,7 +201,7 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
       }),
     );
     const found = ranked();
-    if (found.length === 0 && answered < rows.length) throw new UnansweredSearchError(answered > 0);
+    if (found.length === 0 && answered < rows.length) throw new IncompleteSearchError(answered > 0);
     // Incomplete results aren't cached.
     return { value: found, policy: answered === rows.length ? SEARCH_POLICY : NOT_KEPT };
   }
@@ -223,7 +227,7 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
 
     /**
      * Calls `onPartial` with the ranked results so far after each catalogue that has any. Throws
-     * `UnansweredSearchError` if nothing was found and some add-ons failed.
+     * `IncompleteSearchError` if nothing was found and some add-ons failed.
      */
     async searchCatalogs(
       query: string,

@@ -2,7 +2,7 @@ import { CINEMETA_ADDON_IDS, catalogRowKey } from '#/core/settings/values/homeRo
 import { isRecord, textsIn } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { AddonCatalogEntry, CatalogExtra, CatalogRow, ManifestCatalog } from '../addonTypes';
-import { encodeText } from '../protocol/addonAddress';
+import { safeEncodeURIComponent } from '../protocol/addonUrl';
 
 const SUPPORTED_CATALOG_EXTRAS: readonly string[] = ['search', 'genre', 'skip'];
 
@@ -35,8 +35,8 @@ export interface CatalogExtraValues {
 /** The last path segment of a catalogue request, such as "genre=Drama&skip=20". */
 export function buildExtraSegment({ search, genre, skip }: CatalogExtraValues = {}): string {
   const parts: string[] = [];
-  if (typeof search === 'string' && search.trim()) parts.push(`search=${encodeText(search.trim())}`);
-  if (typeof genre === 'string' && genre.trim()) parts.push(`genre=${encodeText(genre.trim())}`);
+  if (typeof search === 'string' && search.trim()) parts.push(`search=${safeEncodeURIComponent(search.trim())}`);
+  if (typeof genre === 'string' && genre.trim()) parts.push(`genre=${safeEncodeURIComponent(genre.trim())}`);
   if (typeof skip === 'number' && Number.isFinite(skip) && skip >= 0) parts.push(`skip=${Math.trunc(skip)}`);
   return parts.join('&');
 }

@@ -34,13 +34,13 @@ export function collapseDuplicateAddons(list: InstalledAddon[]): InstalledAddon[
 /**
  * The ids by which a profile may have switched the add-on off. Earlier ids count unless another add-on has them now.
  */
-export function switchIdsOf({ id, manifest }: InstalledAddon, list: readonly InstalledAddon[]): string[] {
+export function allIdsOf({ id, manifest }: InstalledAddon, list: readonly InstalledAddon[]): string[] {
   const earlier = manifest.earlierIds ?? [];
   return [id, ...earlier.filter((one) => !list.some((other) => other.id === one))];
 }
 
 export const isSwitchedOff = (addon: InstalledAddon, list: readonly InstalledAddon[], disabledIds: readonly string[]) =>
-  switchIdsOf(addon, list).some((id) => disabledIds.includes(id));
+  allIdsOf(addon, list).some((id) => disabledIds.includes(id));
 
 /** Disables the add-ons that the profile switched off. Returns the same array if there are none. */
 export function withProfileSwitches(list: InstalledAddon[], disabledIds: readonly string[]) {

@@ -15,7 +15,7 @@ import {
   type AddonStoreServices,
   type AddonsState,
 } from './addonStoreTypes';
-import { UNKNOWN_SEED } from './defaultAddonSeeds';
+import { UNFETCHED_SEED } from './defaultAddonSeeds';
 import { fetchUnreadableManifests, isValidStoredManifest } from './manifestParsing';
 
 interface ListView {
@@ -182,8 +182,8 @@ export function createAddonStore(services: AddonStoreServices) {
     ];
     show();
     followAccount();
-    if (UNKNOWN_SEED) {
-      service.learnSeedManifest(UNKNOWN_SEED).then(
+    if (UNFETCHED_SEED) {
+      service.learnSeedManifest(UNFETCHED_SEED).then(
         (hasChanged) => hasChanged && show(),
         (error) => console.warn('[Addon] The default metadata addon did not answer:', describeAddonFailure(error)),
       );

@@ -106,7 +106,7 @@ export const DEFAULT_ADDON_SEEDS: readonly AddonSeed[] = [
  * The metadata add-on from the launch settings, if its manifest has to be fetched. Undefined for the public add-on and
  * the one in `samples`, since `CATALOGS` lists their catalogues.
  */
-export const UNKNOWN_SEED =
+export const UNFETCHED_SEED =
   launchSetting('CINEMETA_BASE_URL') && !launchSetting('CINEMETA_RESOURCES') ? DEFAULT_ADDON_SEEDS[0] : undefined;
 
 /**

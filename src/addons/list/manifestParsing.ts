@@ -1,6 +1,15 @@
 import { isRecord } from '#/core/values/records';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
-import { type FieldKinds, list, recordOf, recordsOf, sanitizeFields, strictText, text, texts } from '../sanitizeFields';
+import {
+  type FieldSanitizers,
+  list,
+  recordOf,
+  recordsOf,
+  sanitizeFields,
+  strictText,
+  text,
+  texts,
+} from '../sanitizeFields';
 
 export class InvalidManifestError extends Error {
   override name = 'InvalidManifestError';
@@ -9,7 +18,7 @@ export class InvalidManifestError extends Error {
   }
 }
 
-const FIELDS: FieldKinds = {
+const FIELDS: FieldSanitizers = {
   version: text,
   name: text,
   description: text,

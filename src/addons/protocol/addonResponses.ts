@@ -1,8 +1,8 @@
 import { isRecord } from '#/core/values/records';
 import type { AddonMeta, AddonStream, CatalogItem } from '../addonTypes';
 import {
-  type FieldKind,
-  type FieldKinds,
+  type FieldSanitizer,
+  type FieldSanitizers,
   list,
   number,
   recordOf,
@@ -16,12 +16,13 @@ import {
 import { metaList } from '../titles/metaLists';
 
 /** An array of names, or a comma-separated text. */
-const names: FieldKind = (value) => (Array.isArray(value) ? texts(value) : text(value) ? metaList(value) : undefined);
+const names: FieldSanitizer = (value) =>
+  Array.isArray(value) ? texts(value) : text(value) ? metaList(value) : undefined;
 
 /** Some add-ons send a decimal comma, as in "7,8". */
-const rating: FieldKind = (value) => (text(value) as string | undefined)?.replace(',', '.');
+const rating: FieldSanitizer = (value) => (text(value) as string | undefined)?.replace(',', '.');
 
-const TITLE_FIELDS: FieldKinds = {
+const TITLE_FIELDS: FieldSanitizers = {
   id: text,
   type: text,
   name: text,
@@ -41,9 +42,9 @@ const TITLE_FIELDS: FieldKinds = {
   behaviorHints: recordOf({}),
 };
 
-const ITEM_FIELDS: FieldKinds = { ...TITLE_FIELDS, imdbId: text, genres: names };
+const ITEM_FIELDS: FieldSanitizers = { ...TITLE_FIELDS, imdbId: text, genres: names };
 
-const META_FIELDS: FieldKinds = {
+const META_FIELDS: FieldSanitizers = {
   ...TITLE_FIELDS,
   status: text,
   country: text,
@@ -76,13 +77,13 @@ const headers = recordOf({});
 
 /** Far more than a row shows. Longer texts would slow down parsing, and take up space in the watch history. */
 const MAX_STREAM_TEXT = 2000;
-const streamText: FieldKind = (value) => (text(value) as string | undefined)?.slice(0, MAX_STREAM_TEXT);
+const streamText: FieldSanitizer = (value) => (text(value) as string | undefined)?.slice(0, MAX_STREAM_TEXT);
 
 /** Add-ons must not open the device's own files. */
-const streamUrl: FieldKind = (value) =>
+const streamUrl: FieldSanitizer = (value) =>
   typeof value === 'string' && !/^\s*file:/i.test(value) ? value.trim() : undefined;
 
-const STREAM_FIELDS: FieldKinds = {
+const STREAM_FIELDS: FieldSanitizers = {
   name: streamText,
   title: streamText,
   description: streamText,

@@ -1,11 +1,11 @@
 import type { AddonCatalogEntry, CacheHints, CatalogItem, InstalledAddon } from '../addonTypes';
 import { buildExtraSegment, type CatalogExtraValues, normalizeCatalogExtras } from '../catalogs/catalogRows';
-import { inSortOrder, isCapabilityDisabled, switchIdsOf } from '../list/addonListOps';
+import { allIdsOf, inSortOrder, isCapabilityDisabled } from '../list/addonListOps';
 import { DEFAULT_ADDON_SEEDS } from '../list/defaultAddonSeeds';
-import { addonAddress, compactAddonUrl, encodePathSegment, getAddonBaseUrl } from './addonAddress';
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from './addonHttp';
 import { cacheHintsOf, catalogItems } from './addonProtocolHelpers';
 import { declaredResources, servesResource } from './addonResources';
+import { addonUrl, compactAddonUrl, encodePathSegment, getAddonBaseUrl } from './addonUrl';
 import { APP_HEADERS, CATALOG_TIMEOUT_MS, MAX_RESPONSE_BYTES } from './requestLimits';
 
 export interface CatalogResponse {
@@ -27,7 +27,7 @@ export const catalogQueueOf = (baseUrl: string): string => `${baseUrl} catalog`;
 
 export function createCatalogRequest(http: AddonHttp) {
   async function requestPage(baseUrl: string, steps: string[]): Promise<CatalogResponse> {
-    const { data } = await http(addonAddress(baseUrl, `${steps.join('/')}.json`), {
+    const { data } = await http(addonUrl(baseUrl, `${steps.join('/')}.json`), {
       timeoutMs: CATALOG_TIMEOUT_MS,
       maxBytes: MAX_RESPONSE_BYTES,
       headers: APP_HEADERS,
@@ -78,7 +78,7 @@ export function buildAddonCatalogEntries(addons: readonly InstalledAddon[]): Add
     (addon) => addon.enabled && !isCapabilityDisabled(addon, 'catalog') && servesCatalogs(addon),
   );
   return inSortOrder(serving).flatMap((addon) => {
-    const earlierIds = switchIdsOf(addon, addons).slice(1);
+    const earlierIds = allIdsOf(addon, addons).slice(1);
     return catalogsOf(addon).map((catalog) => ({
       addonId: addon.id,
       earlierIds,

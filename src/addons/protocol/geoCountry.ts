@@ -17,7 +17,7 @@ function countryCode(value: unknown, length: number): string | null {
 }
 
 /** Asks the backend at most once per start of the app, even if the request fails. Never throws. */
-export function createGeoCountry(api: Pick<ApiClient, 'get'>): () => Promise<GeoCountry> {
+export function createGeoCountryLoader(api: Pick<ApiClient, 'get'>): () => Promise<GeoCountry> {
   let result: Promise<GeoCountry> | undefined;
 
   async function requestCountry(): Promise<GeoCountry> {
@@ -37,4 +37,4 @@ export function createGeoCountry(api: Pick<ApiClient, 'get'>): () => Promise<Geo
   };
 }
 
-export const getGeoCountry = createGeoCountry(apiClient);
+export const getGeoCountry = createGeoCountryLoader(apiClient);

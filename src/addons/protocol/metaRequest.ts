@@ -1,11 +1,11 @@
 import { isRecord } from '#/core/values/records';
 import type { AddonMeta, CacheHints, InstalledAddon } from '../addonTypes';
 import { inSortOrder, isCapabilityDisabled } from '../list/addonListOps';
-import { addonAddress, compactAddonUrl, encodePathSegment, getAddonBaseUrl, UnaddressableError } from './addonAddress';
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from './addonHttp';
 import { cacheHintsOf } from './addonProtocolHelpers';
 import { declaredResources, resourceName, servesResource } from './addonResources';
 import { readMeta } from './addonResponses';
+import { addonUrl, compactAddonUrl, encodePathSegment, getAddonBaseUrl, InvalidPathSegmentError } from './addonUrl';
 import { raceInPriority } from './raceInPriority';
 import { APP_HEADERS, MAX_RESPONSE_BYTES, META_GRACE_MS, META_TIMEOUT_MS } from './requestLimits';
 
@@ -64,7 +64,7 @@ export function createMetaRequest(http: AddonHttp) {
   ): Promise<AddonMeta | null> {
     try {
       const path = `meta/${encodePathSegment(type)}/${encodePathSegment(id)}.json`;
-      const { data } = await http(addonAddress(baseUrl, path), {
+      const { data } = await http(addonUrl(baseUrl, path), {
         timeoutMs: META_TIMEOUT_MS,
         maxBytes: MAX_RESPONSE_BYTES,
         headers: APP_HEADERS,
@@ -79,7 +79,7 @@ export function createMetaRequest(http: AddonHttp) {
       return meta;
     } catch (error) {
       const code = describeAddonFailure(error);
-      if (UNKNOWN_TITLE.has(code) || error instanceof UnaddressableError) return null;
+      if (UNKNOWN_TITLE.has(code) || error instanceof InvalidPathSegmentError) return null;
       const isCancelled = error instanceof AddonRequestFailure && error.isCancelled;
       if (!isCancelled) console.warn(`[AddonService] Meta fetch failed for ${compactAddonUrl(baseUrl)}:`, code);
       throw error;

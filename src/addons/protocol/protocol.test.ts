@@ -4,7 +4,6 @@ import { HttpFailure, type HttpFunction } from '#/platform/http';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createAddonService } from '../addonService';
 import type { AddonStream, InstalledAddon } from '../addonTypes';
-import { addonAddress, compactAddonUrl, encodePathSegment, getAddonBaseUrl } from './addonAddress';
 import { createAddonHttp } from './addonHttp';
 import {
   cacheDecision,
@@ -19,7 +18,8 @@ import {
   streamSources,
 } from './addonProtocolHelpers';
 import { readItems } from './addonResponses';
-import { createGeoCountry } from './geoCountry';
+import { addonUrl, compactAddonUrl, encodePathSegment, getAddonBaseUrl } from './addonUrl';
+import { createGeoCountryLoader } from './geoCountry';
 import { raceInPriority } from './raceInPriority';
 import { createRequestQueues } from './requestQueues';
 import { resolveWithRetry } from './resolveWithRetry';
@@ -128,13 +128,13 @@ test('a look-up is tried three times, unless it is cancelled', async () => {
 
 test('the country is requested once, and an invalid code is dropped', async () => {
   const get = vi.fn(async () => ({ data: { data: { country: ' DEU ', countryAlpha2: 'Germany' } } }));
-  const ask = createGeoCountry({ get } as never);
+  const ask = createGeoCountryLoader({ get } as never);
   expect([await ask(), await ask(), get.mock.calls.length]).toEqual([
     { country: 'deu', countryAlpha2: null },
     { country: 'deu', countryAlpha2: null },
     1,
   ]);
-  const away = createGeoCountry({ get: async () => Promise.reject(new Error()) } as never);
+  const away = createGeoCountryLoader({ get: async () => Promise.reject(new Error()) } as never);
   expect(await away()).toEqual({ country: null, countryAlpha2: null });
 });
 
@@ -197,7 +197,7 @@ test('no id can lead outside its add-on’s URL', () => {
   ]);
   expect(() => encodePathSegment('..')).toThrow();
   const addresses = ['https://a.test/manifest.json', 'https://a.test/MANIFEST.json?key=1', 'https://a.test/u/key'];
-  expect(addresses.map((url) => addonAddress(getAddonBaseUrl(url), 'configure'))).toEqual([
+  expect(addresses.map((url) => addonUrl(getAddonBaseUrl(url), 'configure'))).toEqual([
     'https://a.test/configure',
     'https://a.test/configure?key=1',
     'https://a.test/u/key/configure',

@@ -8,7 +8,6 @@ import type { AddonOutcome } from '../streams/addonLoadStates';
 import { addonContext } from '../streams/addonReportContext';
 import { addonProvidesStreams } from '../streams/streamAvailability';
 import { isAddonAnsweredReason } from '../streams/streamOutcomeReporting';
-import { addonAddress, encodePathSegment, getAddonBaseUrl } from './addonAddress';
 import {
   type AddonHttp,
   AddonRequestFailure,
@@ -18,6 +17,7 @@ import {
 } from './addonHttp';
 import { needsCountry, splitByCountry, streamSources } from './addonProtocolHelpers';
 import { readStreams } from './addonResponses';
+import { addonUrl, encodePathSegment, getAddonBaseUrl } from './addonUrl';
 import type { GeoCountry } from './geoCountry';
 import { ADDON_SLOW_MS, MAX_RESPONSE_BYTES, STREAMS_RETRY_DELAYS_MS, STREAMS_TIMEOUT_MS } from './requestLimits';
 
@@ -83,7 +83,7 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
     for (let attempt = 0; ; attempt++) {
       const began = Date.now();
       try {
-        const url = addonAddress(baseUrl, `stream/${encodePathSegment(type)}/${encodePathSegment(id)}.json`);
+        const url = addonUrl(baseUrl, `stream/${encodePathSegment(type)}/${encodePathSegment(id)}.json`);
         const request = { timeoutMs: STREAMS_TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES, queue: `${baseUrl} stream` };
         const response = await http(url, request);
         // An HTML page, such as a captive portal's, doesn't mean that there are no streams.

@@ -19,8 +19,8 @@ import { AddonsHeaderMenu } from './AddonsHeaderMenu';
 import { HelpButton } from './HelpButton';
 import { ExportAddonsDialog } from './importExport/ExportAddonsDialog';
 import { ImportAddonsDialog } from './importExport/ImportAddonsDialog';
-import { useAddonAdding } from './useAddonAdding';
-import { useAddonSettings } from './useAddonSettings';
+import { useAddBar } from './useAddBar';
+import { useAddonSettingsPage } from './useAddonSettingsPage';
 import { type UpdateProgress, useAddonUpdates } from './useAddonUpdates';
 import { useInstalledList } from './useInstalledList';
 
@@ -51,16 +51,16 @@ export function AddonsScreen() {
   const insets = useSafeAreaInsets();
   const { focusAdd = false } = useRouteParams<'Addons'>() ?? {};
   const { addons, isLoading, pullFailed, toggleAddon, toggleAddonCapability } = useAddons();
-  const adding = useAddonAdding();
+  const addBar = useAddBar();
   const updates = useAddonUpdates();
   const list = useInstalledList();
-  const settings = useAddonSettings();
+  const settings = useAddonSettingsPage();
   const [opened, setOpened] = useState<'menu' | 'import' | 'export'>();
   const close = () => setOpened(undefined);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
   const anchorScroll = useScrollAnchor(scroller);
 
-  const { consents } = adding;
+  const { consents } = addBar;
   const isEmpty = addons.length === 0;
   // On a new device, the account's list may still be loading, or have failed to load.
   const isUnknown = isEmpty && (isLoading || pullFailed);
@@ -100,10 +100,10 @@ export function AddonsScreen() {
         contentContainerStyle={[styles.body, styles.column, { paddingBottom: insets.bottom + 32 }]}
       >
         <AddBar
-          text={adding.text}
-          onText={adding.setText}
-          isAdding={adding.isAdding}
-          onAdd={adding.add}
+          text={addBar.text}
+          onText={addBar.setText}
+          isAdding={addBar.isAdding}
+          onAdd={addBar.add}
           autoFocus={focusAdd}
         />
         {pullFailed && (

@@ -9,7 +9,7 @@ import { useAddons } from '../AddonProvider';
 import { addonService } from '../addonService';
 import type { InstalledAddon } from '../addonTypes';
 import { moveInList } from '../links/addonCapabilities';
-import { isSwitchedOff, switchIdsOf } from '../list/addonListOps';
+import { allIdsOf, isSwitchedOff } from '../list/addonListOps';
 
 const isDefaultMissing = (addons: readonly InstalledAddon[]) => addonService.getMissingDefaultSeeds(addons).length > 0;
 
@@ -30,7 +30,7 @@ export function useInstalledList() {
     toggleExpanded: (id: string) => setExpandedId((current) => (current === id ? undefined : id)),
 
     toggleProfile(addon: InstalledAddon, isOn: boolean): void {
-      const ids = switchIdsOf(addon, addons);
+      const ids = allIdsOf(addon, addons);
       const others = offIds.filter((one) => !ids.includes(one));
       updateSettings({ disabledAddonIds: isOn ? others : [...others, addon.id] });
     },

@@ -20,7 +20,7 @@ const PLACES = [
   /\b([\da-f]{40})\b/i,
 ];
 
-export function percentDecoded(text: string): string | undefined {
+export function percentDecode(text: string): string | undefined {
   try {
     return decodeURIComponent(text);
   } catch {
@@ -31,7 +31,7 @@ export function percentDecoded(text: string): string | undefined {
 /** Finds the info hash in a magnet link, a URL or any other text. */
 export function extractInfoHash(text: string | null | undefined): string | undefined {
   if (!text) return undefined;
-  for (const candidate of [text, percentDecoded(text)]) {
+  for (const candidate of [text, percentDecode(text)]) {
     for (const place of candidate === undefined ? [] : PLACES) {
       const found = place.exec(candidate ?? '')?.[1];
       if (found) return normalizeInfoHash(found) ?? found.toLowerCase();

@@ -57,7 +57,7 @@ function withoutName(text: string, filmName: string): string {
 }
 
 /** Removes the names of the film or episode that the stream was found for. */
-export const releaseWords = (text: string | undefined, { foundFor = [] }: Pick<AddonStream, 'foundFor'>): string =>
+export const withoutTitleNames = (text: string | undefined, { foundFor = [] }: Pick<AddonStream, 'foundFor'>): string =>
   foundFor.reduce(withoutName, text ?? '');
 
 /** A hyphen matches any separator or none: "WEB-DL" also matches "WEBDL" and "WEB.DL". */

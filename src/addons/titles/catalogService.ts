@@ -5,12 +5,12 @@ import { cinemetaClient, type PublicClient } from '#/core/requests/publicClients
 import { RequestFailure } from '#/core/requests/requestClient';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, isRecord, recordsIn } from '#/core/values/records';
-import { createAddonCache, type Loaded } from '../addonCache';
+import { type Cacheable, createAddonCache } from '../addonCache';
 import { type AddonService, addonService } from '../addonService';
 import type { AddonMeta, CacheHints, CatalogItem } from '../addonTypes';
-import { encodePathSegment, UnaddressableError } from '../protocol/addonAddress';
 import { type CachePolicy, cachePolicy } from '../protocol/addonProtocolHelpers';
 import { readItems, readMeta } from '../protocol/addonResponses';
+import { encodePathSegment, InvalidPathSegmentError } from '../protocol/addonUrl';
 import { type ResolveOutcome, resolveWithRetry } from '../protocol/resolveWithRetry';
 import { number, recordOf, recordsOf, sanitizeFields, strictText, text } from '../sanitizeFields';
 import { hasKnownGenres, isKidSafeMeta, kidBlockOf } from './kidSafe';
@@ -117,12 +117,12 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
       return isRecord(data) ? readMeta(data.meta) : null;
     } catch (error) {
       const isUnknown = error instanceof RequestFailure && error.response?.status === 404;
-      if (isUnknown || error instanceof UnaddressableError) return null;
+      if (isUnknown || error instanceof InvalidPathSegmentError) return null;
       throw error;
     }
   }
 
-  async function loadMeta(type: string, id: string): Promise<Loaded<AddonMeta>> {
+  async function loadMeta(type: string, id: string): Promise<Cacheable<AddonMeta>> {
     const isUsual = isMovieOrSeriesType(type);
     const asked = addons.getInstalledAddons();
     const failures: unknown[] = [];

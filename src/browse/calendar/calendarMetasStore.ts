@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import { createAddonCache, type Loaded } from '#/addons/addonCache';
+import { type Cacheable, createAddonCache } from '#/addons/addonCache';
 import type { AddonMeta } from '#/addons/addonTypes';
 import type { CatalogService } from '#/addons/titles/catalogService';
 import { createLatestRun } from '#/core/latestRun';
@@ -57,7 +57,7 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
     if (profileId && metas.length > 0) storage.setJSON(cacheKey, { v: 1, metas: Object.fromEntries(metas) });
   }
 
-  async function fetchSeries(id: string): Promise<Loaded<AddonMeta>> {
+  async function fetchSeries(id: string): Promise<Cacheable<AddonMeta>> {
     const meta = await getMetadata('series', id);
     return meta && { value: meta, policy: meta.videos?.length ? KEPT : NOT_KEPT };
   }

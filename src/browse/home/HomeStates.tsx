@@ -15,7 +15,7 @@ import { NimboSkeleton } from '#/ui/motion/skeletons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
-import { AddonsButton } from '../WithoutAddons';
+import { AddonsButton } from '../AddonsBoundary';
 import { compactHeroHeight } from './CompactHero';
 import { heroGeometry } from './hero/heroLayers';
 import { homeRowWidth } from './homeRowWidth';

@@ -15,7 +15,7 @@ import { useMediaServerHomeRows } from '#/mediaservers/home/useMediaServerHomeRo
 import { ScreenVisibilityContext, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { useAllowedTitles, useProfileKey } from '../useAllowedTitles';
 import type { EnrichEntries } from './hero/enrichCache';
-import { createHeroEnrichment, enrichedIdsOf } from './hero/heroEnrichment';
+import { createHeroEnrichment, imdbIdsOf } from './hero/heroEnrichment';
 import { catalogHomeRows, featuredItems, type HomeListEntry, homeListData, type RowItems } from './homeFeed';
 import { createHomeRowsStore } from './homeRowsStore';
 
@@ -86,7 +86,7 @@ function useHeroEnrichment(items: readonly CatalogItem[]) {
   const [enrichment] = useState(() =>
     createHeroEnrichment({ storage, enrich: catalogService.enrichMetadata, now: Date.now }),
   );
-  const ids = enrichedIdsOf(items).join('|');
+  const ids = imdbIdsOf(items).join('|');
   useEffect(() => void enrichment.follow(ids === '' ? [] : ids.split('|')), [enrichment, ids]);
   useEffect(() => enrichment.end, [enrichment]);
   return useStore(enrichment.store);

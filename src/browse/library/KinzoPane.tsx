@@ -9,7 +9,7 @@ import { ScreenNotice } from '#/ui/controls/ScreenNotice';
 import { KinzoActionSheet } from '#/ui/dialogs/KinzoActionSheet';
 import { Download, Film } from '#/ui/icons/icons';
 import type { useSnowScroll } from '#/ui/winter/WinterSnow';
-import { backendReads } from '../backendReads';
+import { backendQueries } from '../backendQueries';
 import { KinzoItemCard } from './LibraryCards';
 import { LibraryItemMenu } from './LibraryItemMenu';
 import { InProgressRow, LibraryRowsSkeleton, PaneHeading, PaneRow, PaneScroll } from './paneParts';
@@ -28,7 +28,7 @@ function SavedHeading() {
   const run = ({ format, name, mime }: (typeof EXPORTS)[number]) => {
     setRunning(true);
     setFailure(null);
-    backendReads
+    backendQueries
       .exportHistory(format)
       .then((content) => shareFile({ name, mime, content }, t('Export Kinzo library')))
       .catch((error) => setFailure(apiErrorMessage(error, t('Export failed'))))

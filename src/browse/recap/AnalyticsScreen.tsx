@@ -14,7 +14,7 @@ import { NimboSkeleton } from '#/ui/motion/skeletons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
-import { backendReads, type InsightsRange } from '../backendReads';
+import { backendQueries, type InsightsRange } from '../backendQueries';
 import { BackHeading } from '../screenParts';
 import { useAllowedTitles, useProfileKey } from '../useAllowedTitles';
 import { ActivityCalendar, RhythmGrid } from './HeatCards';
@@ -63,7 +63,7 @@ function Recap() {
   useEffect(() => {
     let isCurrent = true;
     setFailure(null);
-    backendReads.insights(range, deviceTimeZone()).then(
+    backendQueries.insights(range, deviceTimeZone()).then(
       (data) => isCurrent && setReport(readInsightsReport(data)),
       (error) => isCurrent && setFailure(apiErrorMessage(error, t('Failed to load your recap'))),
     );

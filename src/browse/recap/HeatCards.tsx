@@ -7,7 +7,7 @@ import { FitLabel } from '#/ui/text/FitLabel';
 import { colors, withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
-import { emphasize, InsightPanel, insightText } from './InsightPanel';
+import { emphasize, InsightPanel, insightTextStyles } from './InsightPanel';
 import {
   bestDay,
   type CalendarWeek,
@@ -130,7 +130,7 @@ export function ActivityCalendar({ report: { dailyActivity: days, range } }: { r
         <MonthGrid weeks={weeks} today={today} onPress={setHeld} />
       )}
       <View style={styles.foot}>
-        <Text aria-live="polite" style={insightText.muted}>
+        <Text aria-live="polite" style={insightTextStyles.muted}>
           {held ||
             (best
               ? t.rich('Best day: <text>{dayLabel}</text>, {formatDuration}', {
@@ -187,7 +187,7 @@ export function RhythmGrid({ report: { rhythm, rhythmPeak: peak } }: { report: I
           </View>
         ))}
       </View>
-      <Text aria-live="polite" style={insightText.muted}>
+      <Text aria-live="polite" style={insightTextStyles.muted}>
         {held || t('Tap a block to see its time.')}
       </Text>
     </InsightPanel>

@@ -5,7 +5,7 @@ import { CalendarDays, CircleCheck, CircleQuestionMark, Flame, Globe, Monitor, S
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { emphasize, InsightPanel, insightText } from './InsightPanel';
+import { emphasize, InsightPanel, insightTextStyles } from './InsightPanel';
 import { DEVICE_NAMES, deviceShares, finishedLine, formatDuration, trendSentence } from './insightsFormat';
 import type { DeviceTime, GenreTime, InsightsReport } from './insightsReport';
 
@@ -14,7 +14,7 @@ function Fact({ icon: FactIcon, value, label }: { icon: Icon; value: string; lab
   return (
     <View style={styles.line}>
       <FactIcon size={16} color={useThemeColors().primary} />
-      <Text style={[insightText.muted, styles.fact]}>
+      <Text style={[insightTextStyles.muted, styles.fact]}>
         {emphasize(value)} {label}
       </Text>
     </View>
@@ -35,7 +35,7 @@ export function StoryCard({ report }: { report: InsightsReport }) {
   return (
     <InsightPanel title={t('Summary')} hidesTitle>
       <View>
-        <Text style={[insightText.muted, styles.fact]}>
+        <Text style={[insightTextStyles.muted, styles.fact]}>
           {range === 'year' ? t('This year you watched') : t('This month you watched')}
         </Text>
         <Text style={styles.total}>{formatDuration(total)}</Text>
@@ -95,7 +95,7 @@ export function ScreensBar({ devices }: { devices: readonly DeviceTime[] }) {
             <View key={place} role="img" aria-label={`${name} ${pct}%`} style={styles.line}>
               <View style={[styles.dot, { backgroundColor }]} />
               <KindIcon size={14} color={textSecondary} />
-              <Text style={insightText.muted}>
+              <Text style={insightTextStyles.muted}>
                 {name} {emphasize(`${pct}%`)}
               </Text>
             </View>
@@ -128,7 +128,10 @@ export function TasteChips({ genres }: { genres: readonly GenreTime[] }) {
               style={[styles.chip, tint]}
             >
               <Text
-                style={[insightText.strong, { fontSize: 12 + Math.round(4 * weight), opacity: 0.6 + 0.4 * weight }]}
+                style={[
+                  insightTextStyles.strong,
+                  { fontSize: 12 + Math.round(4 * weight), opacity: 0.6 + 0.4 * weight },
+                ]}
               >
                 {genre}
               </Text>

@@ -22,7 +22,7 @@ export function InsightPanel({ title, hidesTitle = false, note, children }: Insi
           <Text role="heading" aria-level={2} style={styles.title}>
             {title}
           </Text>
-          {!!note && <Text style={insightText.muted}>{note}</Text>}
+          {!!note && <Text style={insightTextStyles.muted}>{note}</Text>}
         </View>
       )}
       {children}
@@ -30,14 +30,14 @@ export function InsightPanel({ title, hidesTitle = false, note, children }: Insi
   );
 }
 
-export const insightText = StyleSheet.create({
+export const insightTextStyles = StyleSheet.create({
   muted: { flexShrink: 1, color: colors.textSecondary, fontSize: 13, lineHeight: 18 },
   strong: { color: colors.text, fontWeight: '700' },
 });
 
 /** Renders the emphasized part of a message. */
 export const emphasize = (content: ReactNode) => (
-  <Text key="strong" style={insightText.strong}>
+  <Text key="strong" style={insightTextStyles.strong}>
     {content}
   </Text>
 );

@@ -9,7 +9,7 @@ import { Play } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { emphasize, InsightPanel, insightText } from './InsightPanel';
+import { emphasize, InsightPanel, insightTextStyles } from './InsightPanel';
 import { formatDuration, pausedLabel, titleInitials } from './insightsFormat';
 import type { LongestSession, PausedShow, TopTitle } from './insightsReport';
 
@@ -148,7 +148,7 @@ export function TopShelf({
         ))}
       </TitleRow>
       {longest && longest.seconds >= MIN_SITTING_SECONDS && (
-        <Text style={insightText.muted}>
+        <Text style={insightTextStyles.muted}>
           {t.rich('Longest sitting: <text>{formatDuration}</text>', {
             formatDuration: formatDuration(longest.seconds),
             text: emphasize,

@@ -1,5 +1,5 @@
 import { isRecord, recordsIn } from '#/core/values/records';
-import type { InsightsRange } from '../backendReads';
+import type { InsightsRange } from '../backendQueries';
 
 export interface PausedShow {
   imdbId: string;

@@ -17,9 +17,9 @@ import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { useDelayedFlag } from '#/ui/motion/delayedFlag';
 import { LiveRegion } from '#/ui/text/LiveRegion';
 import { colors } from '#/ui/theme/colors';
+import { AddonsBoundary, AddonsButton } from '../AddonsBoundary';
 import type { ScrollProps } from '../CardGrid';
 import { Column } from '../screenParts';
-import { AddonsButton, WithoutAddons } from '../WithoutAddons';
 import { CatalogGrid, EmptyCatalog } from './CatalogTitles';
 import { isSearchable, isSearchBusy, type Search, type SearchState } from './searchStore';
 import { GridSpinner, TitleGrid, TitleGridSkeleton } from './TitleGrid';
@@ -54,7 +54,7 @@ function BrowseNotice({ browse }: { browse: CatalogBrowse }) {
   const { hasRows, needsChoice, hasYears } = browse;
   if (!hasRows)
     return (
-      <WithoutAddons placeholder={<Waiting shape="poster" />}>
+      <AddonsBoundary placeholder={<Waiting shape="poster" />}>
         <ScreenNotice
           plain
           icon={Layers}
@@ -63,7 +63,7 @@ function BrowseNotice({ browse }: { browse: CatalogBrowse }) {
         >
           <AddonsButton />
         </ScreenNotice>
-      </WithoutAddons>
+      </AddonsBoundary>
     );
   if (!needsChoice) return <EmptyCatalog browse={browse} />;
   if (hasYears)
@@ -102,7 +102,7 @@ function SearchNotice({ search, canSearch }: { search: Search; canSearch: boolea
   const silent = useStore(search.store, (state) => state.silent);
   if (!canSearch)
     return (
-      <WithoutAddons placeholder={<Waiting shape="poster" />}>
+      <AddonsBoundary placeholder={<Waiting shape="poster" />}>
         <ScreenNotice
           plain
           icon={SearchIcon}
@@ -111,7 +111,7 @@ function SearchNotice({ search, canSearch }: { search: Search; canSearch: boolea
         >
           <AddonsButton />
         </ScreenNotice>
-      </WithoutAddons>
+      </AddonsBoundary>
     );
   if (!isSearchable(text)) return null;
   if (silent)

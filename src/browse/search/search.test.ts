@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import type { CatalogPage, CatalogPosition } from '#/addons/catalogs/catalogPaging';
-import { UnansweredSearchError } from '#/addons/catalogs/catalogRowService';
+import { IncompleteSearchError } from '#/addons/catalogs/catalogRowService';
 import { systemClock } from '#/core/clock';
 import { ALWAYS_VISIBLE, createScreenVisibility, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { choiceAfter, selectionOf } from './browseChoice';
@@ -68,7 +68,7 @@ test('a search without results reports add-ons that did not respond', async () =
   };
   search.setText('harbour');
   expect(await submit()).toMatchObject({ results: [], searching: false, silent: 'all' });
-  failure = new UnansweredSearchError(true);
+  failure = new IncompleteSearchError(true);
   expect(await submit()).toMatchObject({ results: [], searching: false, silent: 'some' });
   failure = null;
   expect(await submit()).toMatchObject({ results: [], searching: false, silent: null });

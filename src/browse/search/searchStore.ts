@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { type CatalogRowService, UnansweredSearchError } from '#/addons/catalogs/catalogRowService';
+import { type CatalogRowService, IncompleteSearchError } from '#/addons/catalogs/catalogRowService';
 import type { Clock } from '#/core/clock';
 import { createLatestRun } from '#/core/latestRun';
 
@@ -61,7 +61,7 @@ export function createSearchStore(searchCatalogs: CatalogRowService['searchCatal
       if (isCurrent() && partial.length > 0) store.setState({ results: partial, resultsKey, searching: false });
     }).catch((error: Error) => {
       console.warn('[Search] Failed:', error?.name);
-      silent = error instanceof UnansweredSearchError && error.hasAnswers ? 'some' : 'all';
+      silent = error instanceof IncompleteSearchError && error.hasAnswers ? 'some' : 'all';
       return [];
     });
     if (!isCurrent()) return;

@@ -1,4 +1,4 @@
-import { backendReads } from '#/browse/backendReads';
+import { backendQueries } from '#/browse/backendQueries';
 import { createSingleFlight, isFresh, setBounded } from '#/core/caching';
 import { type DetailsExtraOutcome, detailsExtraOutcome } from './detailsExtra';
 
@@ -30,4 +30,4 @@ export function createDetailsExtraLoader(
   };
 }
 
-export const loadDetailsExtra = createDetailsExtraLoader(backendReads.detailsExtra);
+export const loadDetailsExtra = createDetailsExtraLoader(backendQueries.detailsExtra);

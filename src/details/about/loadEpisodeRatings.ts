@@ -1,4 +1,4 @@
-import { backendReads } from '#/browse/backendReads';
+import { backendQueries } from '#/browse/backendQueries';
 import { createSingleFlight } from '#/core/caching';
 import { type EpisodeRatings, episodeRatingsOutcome } from './episodeRatings';
 
@@ -25,4 +25,4 @@ export function createEpisodeRatingsLoader(fetch: (imdbId: string) => Promise<{ 
   };
 }
 
-export const loadEpisodeRatings = createEpisodeRatingsLoader(backendReads.episodeRatings);
+export const loadEpisodeRatings = createEpisodeRatingsLoader(backendQueries.episodeRatings);

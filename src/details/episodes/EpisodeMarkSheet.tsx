@@ -7,14 +7,14 @@ import { Eye, EyeOff, ListChecks, RotateCcw } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { freshLaunch, type ShownTitle } from '../title/titleLaunch';
 import { NO_SEASON } from './episodeLabels';
-import type { MarkOffer } from './episodeMarks';
+import type { MarkMenuItem } from './episodeMarks';
 import { markEpisodes } from './markEpisodes';
 import type { TitleEpisode } from './titleEpisodes';
 
 /** State at the time of the long press, so that the texts don't change while the sheet closes. */
 export interface MarkTarget {
   episode: TitleEpisode;
-  offers: MarkOffer[];
+  items: MarkMenuItem[];
   isOpen: boolean;
 }
 
@@ -24,7 +24,7 @@ interface EpisodeMarkSheetProps {
   onClose: () => void;
 }
 
-export function EpisodeMarkSheet({ title, target: { episode, offers, isOpen }, onClose }: EpisodeMarkSheetProps) {
+export function EpisodeMarkSheet({ title, target: { episode, items, isOpen }, onClose }: EpisodeMarkSheetProps) {
   const navigation = useRootNavigation();
   const library = useLibraryStore();
 
@@ -34,13 +34,13 @@ export function EpisodeMarkSheet({ title, target: { episode, offers, isOpen }, o
     navigation.navigate('Streams', freshLaunch(title, episode));
   };
 
-  const isWatched = offers.some(({ action }) => action === 'unwatch-one');
+  const isWatched = items.some(({ action }) => action === 'unwatch-one');
   const actions: SheetAction[] = [
     ...(isWatched ? [{ label: t('Watch again'), icon: RotateCcw, onPress: watchAgain }] : []),
-    ...offers.map((offer) => ({
-      label: offer.label,
-      icon: offer.action === 'watch-previous' ? ListChecks : offer.watched ? Eye : EyeOff,
-      onPress: () => markEpisodes(library, title, offer),
+    ...items.map((item) => ({
+      label: item.label,
+      icon: item.action === 'watch-previous' ? ListChecks : item.watched ? Eye : EyeOff,
+      onPress: () => markEpisodes(library, title, item),
     })),
   ];
   const name = episodeDisplayTitle(episode.video);

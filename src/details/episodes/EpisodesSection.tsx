@@ -27,7 +27,7 @@ import {
   seasonLabel,
   seasonMark,
 } from './episodeLabels';
-import { markOffers } from './episodeMarks';
+import { markMenuItems } from './episodeMarks';
 import { SeasonRing, SeasonTick } from './SeasonMarks';
 import { fetchSeasonFacts, type SeasonFacts } from './seasonFacts';
 import type { TitleEpisode } from './titleEpisodes';
@@ -35,12 +35,12 @@ import type { TitleEpisode } from './titleEpisodes';
 const EPISODE_PAGE_SIZE = 40;
 const EPISODE_PAGE_PRELOAD_PX = 1600;
 /** An episode picked in the ratings is scrolled to this distance from the top. */
-const FOCUSED_ROW_TOP = 140;
+const PICKED_ROW_TOP = 140;
 /** If the add-on lacks the picked episode, the section is scrolled to this distance from the top. */
 const SECTION_TOP = 72;
 
 /** An episode picked in the ratings. Each new object scrolls the page once. */
-export interface FocusedEpisode {
+export interface PickedEpisode {
   season: number;
   episode: number;
 }
@@ -49,7 +49,7 @@ interface EpisodesSectionProps {
   title: ShownTitle;
   /** Replaces missing stills. */
   heroUri: string | undefined;
-  focused: FocusedEpisode | null;
+  picked: PickedEpisode | null;
   /** The page's scroll view. */
   scroller: unknown;
   onPickSeason: (season: number) => void;
@@ -111,7 +111,7 @@ interface EpisodePageProps extends Pick<EpisodeListRowProps, 'onPress' | 'onLong
   start: number;
   lastStarted: number;
   focusedIndex: number;
-  focusedRow: Ref<ComponentRef<typeof View>>;
+  pickedRow: Ref<ComponentRef<typeof View>>;
   facts: SeasonFacts | null | undefined;
   heroUri: string | undefined;
 }
@@ -121,7 +121,7 @@ function EpisodePage({
   start,
   lastStarted,
   focusedIndex,
-  focusedRow,
+  pickedRow,
   facts: info,
   heroUri,
   onPress,
@@ -135,7 +135,7 @@ function EpisodePage({
     // Episodes that can't be marked as watched aren't blurred, since they would stay blurred forever.
     const canBeWatched = episode.key !== undefined || isMapping;
     return (
-      <View key={episode.episode} ref={start + place === focusedIndex ? focusedRow : undefined}>
+      <View key={episode.episode} ref={start + place === focusedIndex ? pickedRow : undefined}>
         <Row
           {...rowInfo(title, episode, info, heroUri)}
           {...seen}
@@ -150,11 +150,11 @@ function EpisodePage({
   });
 }
 
-export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeason }: EpisodesSectionProps) {
+export function EpisodesSection({ title, heroUri, picked, scroller, onPickSeason }: EpisodesSectionProps) {
   const { type, meta, trackingId, season, episodes, progress } = title;
   const navigation = useRootNavigation();
   const section = useRef<ComponentRef<typeof View>>(null);
-  const focusedRow = useRef<ComponentRef<typeof View>>(null);
+  const pickedRow = useRef<ComponentRef<typeof View>>(null);
   const [markTarget, setMarkTarget] = useState<MarkTarget>();
   const [paged, setPaged] = useState({ season, count: EPISODE_PAGE_SIZE });
   if (paged.season !== season) setPaged({ season, count: EPISODE_PAGE_SIZE });
@@ -163,10 +163,10 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
   );
 
   const listed = episodes.seasons.get(season) ?? [];
-  const focusedIndex = focused?.season === season ? listed.findIndex(({ episode }) => episode === focused.episode) : -1;
-  // The list renders in steps of `EPISODE_PAGE_SIZE`. The focused episode's step is rendered completely, so that there
+  const pickedIndex = picked?.season === season ? listed.findIndex(({ episode }) => episode === picked.episode) : -1;
+  // The list renders in steps of `EPISODE_PAGE_SIZE`. The picked episode's step is rendered completely, so that there
   // is enough content below to scroll it to the top.
-  const count = Math.max(paged.count, Math.ceil((focusedIndex + 1) / EPISODE_PAGE_SIZE) * EPISODE_PAGE_SIZE);
+  const count = Math.max(paged.count, Math.ceil((pickedIndex + 1) / EPISODE_PAGE_SIZE) * EPISODE_PAGE_SIZE);
   const pageStarts = Array.from({ length: count / EPISODE_PAGE_SIZE }, (_, page) => page * EPISODE_PAGE_SIZE);
   const lastStarted = listed.findLastIndex((episode) => progress.percentOf(episode) > 0);
 
@@ -177,19 +177,19 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
   useEffect(() => (scroller ? onScrollEnd(scroller, (distance) => pageOn(distance)) : undefined), [scroller]);
 
   useEffect(() => {
-    if (!focused) return;
-    const row = focusedRow.current;
-    scrollViewTo(scroller, row ?? section.current, row ? FOCUSED_ROW_TOP : SECTION_TOP);
-  }, [focused, scroller]);
+    if (!picked) return;
+    const row = pickedRow.current;
+    scrollViewTo(scroller, row ?? section.current, row ? PICKED_ROW_TOP : SECTION_TOP);
+  }, [picked, scroller]);
 
   const play = useStableCallback((episode: TitleEpisode) =>
     navigation.navigate('Streams', episodeLaunch(title, episode)),
   );
   const offerMarks = useStableCallback((episode: TitleEpisode) => {
-    const offers = markOffers(episodes, progress, episode);
-    if (offers.length === 0) return;
+    const items = markMenuItems(episodes, progress, episode);
+    if (items.length === 0) return;
     haptic('medium');
-    setMarkTarget({ episode, offers, isOpen: true });
+    setMarkTarget({ episode, items, isOpen: true });
   });
 
   const hasSeasons = episodes.seasons.size > 1 || !episodes.seasons.has(NO_SEASON);
@@ -207,8 +207,8 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
               facts={info}
               heroUri={heroUri}
               lastStarted={lastStarted}
-              focusedIndex={focusedIndex}
-              focusedRow={focusedRow}
+              focusedIndex={pickedIndex}
+              pickedRow={pickedRow}
               onPress={play}
               onLongPress={offerMarks}
             />

@@ -7,7 +7,7 @@ import { parseRuntimeMinutes } from '#/library/items/yearAndRuntimeParsing';
 import type { EpisodeProgress, TitleEpisode, TitleEpisodes } from './titleEpisodes';
 
 type Candidate = TitleEpisode & { watched: boolean; position: number };
-export type MarkOffer = EpisodeMarkItem<Candidate>;
+export type MarkMenuItem = EpisodeMarkItem<Candidate>;
 
 export interface EpisodeMarks {
   watched: boolean;
@@ -16,7 +16,11 @@ export interface EpisodeMarks {
 
 const inPlayingOrder = ({ seasons }: TitleEpisodes) => [...seasons.values()].flat().sort(bySeasonAndEpisode);
 
-export function markOffers(episodes: TitleEpisodes, progress: EpisodeProgress, target: TitleEpisode): MarkOffer[] {
+export function markMenuItems(
+  episodes: TitleEpisodes,
+  progress: EpisodeProgress,
+  target: TitleEpisode,
+): MarkMenuItem[] {
   const candidates = inPlayingOrder(episodes).map((episode, position) => ({
     ...episode,
     watched: progress.isWatched(episode),
@@ -26,7 +30,7 @@ export function markOffers(episodes: TitleEpisodes, progress: EpisodeProgress, t
   return entry ? episodeMarkItems(candidates, entry) : [];
 }
 
-export function wholeSeries(episodes: TitleEpisodes, progress: EpisodeProgress, watched: boolean): EpisodeMarks {
+export function seriesEpisodeMarks(episodes: TitleEpisodes, progress: EpisodeProgress, watched: boolean): EpisodeMarks {
   const listed = inPlayingOrder(episodes)
     .map((episode, position) => ({ ...episode, position }))
     .filter(({ key }) => key);

@@ -11,15 +11,15 @@ import {
   orderSeasons,
   seasonMark,
 } from './episodeLabels';
-import { markOffers, markRequests, wholeSeries } from './episodeMarks';
+import { markMenuItems, markRequests, seriesEpisodeMarks } from './episodeMarks';
 import { createSeasonFactsLoader } from './seasonFacts';
 import {
-  entrySeason,
-  entryVideo,
   episodeProgress,
-  openingSeason,
+  initialSeason,
   seasonPillScrollX,
+  seasonToContinue,
   titleEpisodes,
+  videoToContinue,
 } from './titleEpisodes';
 
 const SHOW = 'tt1000001';
@@ -76,7 +76,7 @@ test('seasons: their order, the one to open on, and its place in the strip', () 
   expect(orderSeasons([2, NO_SEASON, 0, 10, 1])).toEqual([1, 2, 10, 0, NO_SEASON]);
   expect(
     [undefined, 0, 1, 7].map((asked) =>
-      openingSeason(titleEpisodes(videos, { catalogId: SHOW, titleImdbId: SHOW }), asked),
+      initialSeason(titleEpisodes(videos, { catalogId: SHOW, titleImdbId: SHOW }), asked),
     ),
   ).toEqual([2, 0, 1, 2]);
   expect([0, 500, 950].map((x) => seasonPillScrollX(x, 50, 400, 1000))).toEqual([0, 325, 600]);
@@ -110,8 +110,8 @@ const mapped = titleEpisodes(anime, {
 
 test("an anime opens at the catalogue's season, once its episodes are mapped", () => {
   const unmapped = titleEpisodes(anime, { catalogId: 'kitsu:7', titleImdbId: SHOW });
-  expect(entrySeason(unmapped, [row(4, 1, 40)])).toBeUndefined();
-  expect(entrySeason(mapped, [row(4, 1, 40)])).toBe(1);
+  expect(seasonToContinue(unmapped, [row(4, 1, 40)])).toBeUndefined();
+  expect(seasonToContinue(mapped, [row(4, 1, 40)])).toBe(1);
 });
 
 test.each([
@@ -122,7 +122,7 @@ test.each([
   (_, released, season) => {
     const listed = [{ season: 2, released }, { season: 1 }].map((video) => ({ id: '', episode: 1, ...video }));
     const episodes = titleEpisodes(listed, { catalogId: SHOW, titleImdbId: SHOW });
-    expect(entrySeason(episodes, [row(1, 1, 100)])).toBe(season);
+    expect(seasonToContinue(episodes, [row(1, 1, 100)])).toBe(season);
   },
 );
 
@@ -130,13 +130,13 @@ test('the series continues with an episode that was added after the last one was
   const listed = [row(1, 1, 0), row(2, 1, 0), row(2, 2, 0)].map(({ season, episode }) => ({ id: '', season, episode }));
   const last = row(2, 1, 100, { nextEp: null, nextSeas: null, isSeriesFinale: true });
   const entered = (videos: typeof listed) =>
-    entryVideo(titleEpisodes(videos, { catalogId: SHOW, titleImdbId: SHOW }), [last])?.episode;
+    videoToContinue(titleEpisodes(videos, { catalogId: SHOW, titleImdbId: SHOW }), [last])?.episode;
   expect([entered(listed.slice(0, 2)), entered(listed)]).toEqual([undefined, 2]);
 });
 
 test("marks use IMDb's numbering, and each contains the next episode", () => {
   const progress = episodeProgress([], new Set([`${SHOW}:4:1`]));
-  const [, season] = markOffers(mapped, progress, mapped.seasons.get(1)![2]!);
+  const [, season] = markMenuItems(mapped, progress, mapped.seasons.get(1)![2]!);
   expect(markRequests(season!, mapped, { runtime: '24 min' }, 'Show')).toEqual([
     {
       imdbId: SHOW,
@@ -160,7 +160,7 @@ test('marking a series covers its released episodes, and specials only if there 
   const progress = episodeProgress([row(0, 1, 100), row(1, 1, 100)], new Set());
   const seasons = (listed: typeof videos, watched: boolean) => {
     const episodes = titleEpisodes([...listed, { id: 'trailer' }], { catalogId: SHOW, titleImdbId: SHOW });
-    return wholeSeries(episodes, progress, watched).episodes.map(({ season }) => season);
+    return seriesEpisodeMarks(episodes, progress, watched).episodes.map(({ season }) => season);
   };
   expect([seasons(videos, true), seasons(videos, false), seasons(videos.slice(0, 1), true)]).toEqual([
     [1],

@@ -4,7 +4,7 @@ import type { useLibraryStore } from '#/library/LibraryProvider';
 import { showSystemToast } from '#/platform/toast';
 import { libraryEntryOf } from '../title/titleInfo';
 import type { ShownTitle } from '../title/titleLaunch';
-import { type EpisodeMarks, markRequests, wholeSeries } from './episodeMarks';
+import { type EpisodeMarks, markRequests, seriesEpisodeMarks } from './episodeMarks';
 
 type Library = ReturnType<typeof useLibraryStore>;
 
@@ -18,7 +18,7 @@ export function markEpisodes(library: Library, title: ShownTitle, marks: Episode
 }
 
 export function markSeries(library: Library, title: ShownTitle, watched: boolean): void {
-  const marks = wholeSeries(title.episodes, title.progress, watched);
+  const marks = seriesEpisodeMarks(title.episodes, title.progress, watched);
   const entry = libraryEntryOf(title, isoTime(Date.now()));
   if (entry) library.getState().markSeries(entry, watched, requestsOf(title, marks)).catch(showFailure);
   else markEpisodes(library, title, marks);

@@ -1,4 +1,4 @@
-import { backendReads } from '#/browse/backendReads';
+import { backendQueries } from '#/browse/backendQueries';
 import { isImdbId } from '#/browse/home/hero/heroArt';
 import { asRecord, numberOrNull, recordsIn, textOrNull } from '#/core/values/records';
 
@@ -17,19 +17,19 @@ export type SeasonFacts = ReadonlyMap<number, EpisodeFacts>;
  * Loads each season once per session. Returns null if TMDB lacks the series, or after a failure, which the next call
  * retries.
  */
-export function createSeasonFactsLoader(reads: Pick<typeof backendReads, 'findOnTmdb' | 'tmdbSeason'>) {
+export function createSeasonFactsLoader(queries: Pick<typeof backendQueries, 'findOnTmdb' | 'tmdbSeason'>) {
   const loads = new Map<string, Promise<SeasonFacts | null>>();
 
   async function findTmdbId(imdbId: string | null | undefined): Promise<number | null> {
     if (!isImdbId(imdbId)) return null;
-    return numberOrNull(recordsIn(asRecord(await reads.findOnTmdb(imdbId)).tv_results)[0]?.id);
+    return numberOrNull(recordsIn(asRecord(await queries.findOnTmdb(imdbId)).tv_results)[0]?.id);
   }
 
   async function load(given: number | undefined, imdbId: string | null | undefined, season: number) {
     const tmdbId = given && given > 0 ? given : await findTmdbId(imdbId);
     if (tmdbId === null) return null;
     const info = new Map<number, EpisodeFacts>();
-    for (const episode of recordsIn(asRecord(await reads.tmdbSeason(tmdbId, season)).episodes)) {
+    for (const episode of recordsIn(asRecord(await queries.tmdbSeason(tmdbId, season)).episodes)) {
       if (typeof episode.episode_number !== 'number') continue;
       info.set(episode.episode_number, {
         rating: numberOrNull(episode.vote_average),
@@ -55,4 +55,4 @@ export function createSeasonFactsLoader(reads: Pick<typeof backendReads, 'findOn
   };
 }
 
-export const fetchSeasonFacts = createSeasonFactsLoader(backendReads);
+export const fetchSeasonFacts = createSeasonFactsLoader(backendQueries);

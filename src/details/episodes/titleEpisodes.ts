@@ -34,7 +34,7 @@ export interface TitleEpisodes {
   seasons: ReadonlyMap<number, readonly TitleEpisode[]>;
 }
 
-/** `startEpisodeOf` skips episodes of which at least this much was watched. */
+/** `firstUnwatchedEpisode` skips episodes of which at least this much was watched. */
 const NEARLY_WATCHED_PERCENT = 85;
 
 export function titleEpisodes(given: readonly AddonVideo[] | undefined, context: EpisodeContext): TitleEpisodes {
@@ -102,20 +102,23 @@ export function episodeProgress(
 }
 
 /** Returns the first released episode that isn't watched, else the first one. */
-export function startEpisodeOf(season: readonly TitleEpisode[], progress: EpisodeProgress): TitleEpisode | undefined {
+export function firstUnwatchedEpisode(
+  season: readonly TitleEpisode[],
+  progress: EpisodeProgress,
+): TitleEpisode | undefined {
   const out = airedEpisodes(season);
   return out.find((episode) => progress.percentOf(episode) < NEARLY_WATCHED_PERCENT) ?? out[0];
 }
 
 /** Returns `asked` if the title has that season, else the first regular season, or else the first one listed. */
-export function openingSeason({ seasons }: TitleEpisodes, asked: number | undefined): number {
+export function initialSeason({ seasons }: TitleEpisodes, asked: number | undefined): number {
   if (asked !== undefined && (seasons.has(asked) || seasons.size === 0)) return asked;
   const listed = [...seasons.keys()];
   return listed.find((season) => season > 0) ?? listed[0] ?? 1;
 }
 
 /** Returns the video with which the profile continues. */
-export function entryVideo(
+export function videoToContinue(
   { videos, context }: TitleEpisodes,
   history: readonly HistoryItem[],
 ): AddonVideo | undefined {
@@ -132,8 +135,8 @@ export function entryVideo(
 }
 
 /** Returns the season in which the profile continues, in the catalogue's numbering. */
-export const entrySeason = (episodes: TitleEpisodes, history: readonly HistoryItem[]): number | undefined =>
-  entryVideo(episodes, history)?.season;
+export const seasonToContinue = (episodes: TitleEpisodes, history: readonly HistoryItem[]): number | undefined =>
+  videoToContinue(episodes, history)?.season;
 
 /** Returns the scroll offset that centres a tab, as far as the strip can scroll. */
 export function seasonPillScrollX(x: number, width: number, viewportWidth: number, contentWidth: number): number {

@@ -3,7 +3,7 @@ import type { AddonMeta } from '#/addons/addonTypes';
 import { partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { NO_SEASON } from '../episodes/episodeLabels';
-import { episodeProgress, openingSeason, titleEpisodes } from '../episodes/titleEpisodes';
+import { episodeProgress, initialSeason, titleEpisodes } from '../episodes/titleEpisodes';
 import { playButtonLabel, unreleasedLabel } from './detailsResume';
 import { partyMediaFor } from './partyMedia';
 import { creditsOf, infoPills } from './titleInfo';
@@ -85,7 +85,7 @@ test('specials alone, and videos without a season, are played like a season', ()
     ['channel', [{ id: 'news' }, { id: 'weather' }], 'news'],
   ] as const) {
     const title = shown(type, [], { videos: [...given] });
-    const season = openingSeason(title.episodes, undefined);
+    const season = initialSeason(title.episodes, undefined);
     const entered = { ...title, season };
     expect(title.episodes.seasons.get(season)).toHaveLength(2);
     expect([play(entered)?.episodeId, choose(entered)?.episodeId]).toEqual([first, first]);

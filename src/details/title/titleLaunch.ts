@@ -11,11 +11,11 @@ import { resumeSourceParams } from '#/sources/autoPicks/resumeSource';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import {
   type EpisodeProgress,
-  entryVideo,
+  firstUnwatchedEpisode,
   type KeyedVideo,
-  startEpisodeOf,
   type TitleEpisode,
   type TitleEpisodes,
+  videoToContinue,
 } from '../episodes/titleEpisodes';
 import { resumeTargetFor } from './detailsResume';
 
@@ -63,8 +63,10 @@ const seasonOf = ({ episodes, season }: ShownTitle) => episodes.seasons.get(seas
  */
 export function startEpisode(title: ShownTitle): TitleEpisode | undefined {
   const listed = seasonOf(title);
-  const entry = entryVideo(title.episodes, title.history);
-  return listed.find(({ video }) => video === entry && hasAired(video)) ?? startEpisodeOf(listed, title.progress);
+  const entry = videoToContinue(title.episodes, title.history);
+  return (
+    listed.find(({ video }) => video === entry && hasAired(video)) ?? firstUnwatchedEpisode(listed, title.progress)
+  );
 }
 
 /** Returns the route params to play a title or episode from the start. */

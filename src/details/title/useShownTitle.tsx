@@ -6,7 +6,7 @@ import { keepTitleMeta } from '#/library/titles/titleMetaCache';
 import { useWatchedIndexSet } from '#/library/titles/useFinishedTitles';
 import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import type { MetadataRouteParams } from '#/ui/navigation/routes';
-import { entrySeason, episodeProgress, openingSeason, titleEpisodes } from '../episodes/titleEpisodes';
+import { episodeProgress, initialSeason, seasonToContinue, titleEpisodes } from '../episodes/titleEpisodes';
 import type { ShownTitle } from './titleLaunch';
 import type { TitleState } from './titleStore';
 
@@ -37,12 +37,12 @@ export function useShownTitle(
     if (type === 'movie' && trackingId) keepTitleMeta(trackingId, meta);
   }, [type, trackingId, meta]);
 
-  const [season, setSeason] = useState(() => openingSeason(episodes, askedSeason));
+  const [season, setSeason] = useState(() => initialSeason(episodes, askedSeason));
   // Until the history and the episode map have loaded, the page moves to the season in which the profile continues.
   // Later changes don't move it.
   const [seeksEntry, setSeeksEntry] = useState(type === 'series' && askedSeason === undefined);
   const isHistoryComing = useLibrary(({ isLoading }) => seeksEntry && isLoading);
-  const entry = seeksEntry ? entrySeason(episodes, history) : undefined;
+  const entry = seeksEntry ? seasonToContinue(episodes, history) : undefined;
   if (entry !== undefined && entry !== season) setSeason(entry);
   if (seeksEntry && !isHistoryComing && !lookupPending && !mapPending) setSeeksEntry(false);
 

@@ -1,4 +1,4 @@
-import { percentDecoded } from '#/addons/streams/infoHash';
+import { percentDecode } from '#/addons/streams/infoHash';
 import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 
 interface Pictured {
@@ -18,7 +18,7 @@ function possibleKeys(address: string): string[] {
   const { username, password, pathname, search } = new URL(address);
   const parts = [username, password, ...`${pathname}${search}`.split(/[/?&]/)];
   return parts
-    .map((part) => percentDecoded(part) ?? part)
+    .map((part) => percentDecode(part) ?? part)
     .filter((part) => part.length >= MIN_KEY_LENGTH && !/^manifest\.json$/i.test(part));
 }
 

@@ -1,6 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { encodeText } from '#/addons/protocol/addonAddress';
-import { normalizeInfoHash, percentDecoded } from '#/addons/streams/infoHash';
+import { safeEncodeURIComponent } from '#/addons/protocol/addonUrl';
+import { normalizeInfoHash, percentDecode } from '#/addons/streams/infoHash';
 import type { Fields } from '#/core/values/records';
 
 /** The torrent that a stream points to. */
@@ -24,7 +24,7 @@ function parseP2pUrl(given = ''): P2pSource | null {
     parts
       .filter((part) => part.startsWith(`${key}=`))
       .map((part) => part.slice(key.length + 1))
-      .map((value) => percentDecoded(value) ?? value);
+      .map((value) => percentDecode(value) ?? value);
 
   const [infoHash] = valuesOf('xt').flatMap((value) => normalizeInfoHash(/^urn:btih:(.*)/i.exec(value)?.[1]) ?? []);
   if (!infoHash) return null;
@@ -83,7 +83,7 @@ export function normalizeServerUrl(typed: string): string | null {
 export const serverName = (server: string): string => server.replace(/^https?:\/\/([^/?#]*@)?/, '');
 
 export function serverStreamUrl(server: string, { infoHash, fileIdx, trackers }: P2pSource): string {
-  const query = trackers.map((tracker) => `tr=${encodeText(tracker)}`).join('&');
+  const query = trackers.map((tracker) => `tr=${safeEncodeURIComponent(tracker)}`).join('&');
   return `${server}/${infoHash}/${fileIdx ?? -1}${query && `?${query}`}`;
 }
 

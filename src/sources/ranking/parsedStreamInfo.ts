@@ -18,7 +18,7 @@ import {
   parseSeeders,
   parseSource,
   type Resolution,
-  releaseWords,
+  withoutTitleNames,
 } from '#/addons/streams/releaseTokens';
 import { type SourceCardText, sourceCardLines } from './sourceCardText';
 import { declaredBytes, memoizeByStream } from './streamOrdering';
@@ -72,7 +72,7 @@ function sizeText(bytes: number, text: string): string | null {
 /** Cached by stream object, not by URL, since two add-ons may describe the same file differently. */
 export const getParsedStreamInfo = memoizeByStream((stream): ParsedStreamInfo => {
   const [name, title, description] = [stream.name, stream.title, stream.description].map((text) =>
-    releaseWords(text, stream),
+    withoutTitleNames(text, stream),
   );
   const raw = joinTexts(name, title, description);
   const text = normalizeText(raw);

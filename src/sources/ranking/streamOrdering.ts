@@ -1,5 +1,5 @@
 import type { AddonStream, InstalledAddon } from '#/addons/addonTypes';
-import { joinTexts, parseSizeMb, releaseWords } from '#/addons/streams/releaseTokens';
+import { joinTexts, parseSizeMb, withoutTitleNames } from '#/addons/streams/releaseTokens';
 import { findInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings, StreamSorting } from '#/core/settings/profileSettings';
 import { t } from '#/i18n/messages';
@@ -36,8 +36,8 @@ export const rankFieldsForStream = memoizeByStream<RankFields>((stream) => {
   const { name, title, description, url, externalUrl, behaviorHints } = stream;
   const texts = [title, description, fileSegment(url), fileSegment(externalUrl)];
   return parseRankFields({
-    name: releaseWords(name || title, stream),
-    description: joinTexts(...texts.map((text) => releaseWords(text, stream))),
+    name: withoutTitleNames(name || title, stream),
+    description: joinTexts(...texts.map((text) => withoutTitleNames(text, stream))),
     bingeGroup: behaviorHints?.bingeGroup,
   });
 });
@@ -49,7 +49,7 @@ function isForeign(stream: AddonStream, language: string | undefined): boolean {
   const byLanguage = foreignByLanguage(stream);
   if (!byLanguage.has(language)) {
     const { name, title, description, behaviorHints } = stream;
-    const texts = [name, title, description, behaviorHints?.filename].map((text) => releaseWords(text, stream));
+    const texts = [name, title, description, behaviorHints?.filename].map((text) => withoutTitleNames(text, stream));
     byLanguage.set(language, isForeignOnlyAudio(joinTexts(...texts), language));
   }
   return byLanguage.get(language)!;

@@ -1,5 +1,5 @@
-import { addonAddress, encodePathSegment } from '#/addons/protocol/addonAddress';
-import { percentDecoded } from '#/addons/streams/infoHash';
+import { addonUrl, encodePathSegment } from '#/addons/protocol/addonUrl';
+import { percentDecode } from '#/addons/streams/infoHash';
 import { isPositive } from '#/core/values/numbers';
 import { asRecord } from '#/core/values/records';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
@@ -28,7 +28,7 @@ function videoFileName(url: string): string | undefined {
   const path = /^[a-z][a-z\d+.-]*:\/\/[^/?#]*(\/[^?#]*)/i.exec(url.trim())?.[1] ?? '';
   const written = path.slice(path.lastIndexOf('/') + 1);
   // A name that can't be decoded is used as written, since it may contain a plain percent sign.
-  const name = percentDecoded(written) ?? written;
+  const name = percentDecode(written) ?? written;
   return name.length <= 255 && VIDEO_FILE.test(name) ? name : undefined;
 }
 
@@ -68,7 +68,7 @@ export function subtitlesRequestUrl(baseUrl: string, type: string, id: string, e
     .join('&');
   const plainId = encodePathSegment(id);
   const last = named ? `${encodeExtraComponent(id)}/${named}` : plainId;
-  return addonAddress(baseUrl, `subtitles/${encodePathSegment(type)}/${last}.json`);
+  return addonUrl(baseUrl, `subtitles/${encodePathSegment(type)}/${last}.json`);
 }
 
 /**

@@ -9,7 +9,7 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { KinzoActionSheet } from '#/ui/dialogs/KinzoActionSheet';
 import { Info, Trash2 } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
-import { detailsOf } from './continueLaunch';
+import { detailsParamsOf } from './continueLaunch';
 
 interface ContinueMenuProps {
   /** Null while the menu is closed. */
@@ -47,7 +47,11 @@ export function ContinueMenu({ entry, onClose }: ContinueMenuProps) {
 
   const actions = shown
     ? [
-        { label: t('Open details'), icon: Info, onPress: () => navigation.navigate('Metadata', detailsOf(shown)) },
+        {
+          label: t('Open details'),
+          icon: Info,
+          onPress: () => navigation.navigate('Metadata', detailsParamsOf(shown)),
+        },
         {
           label: t('Remove from Continue Watching'),
           icon: Trash2,

@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest';
 import type { DownloadRecord } from '#/downloads/downloadTypes';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
-import { continueTarget, detailsOf, downloadKeyOf, opensDownload, type SavedCopy } from './continueLaunch';
+import {
+  type CompletedDownload,
+  continueTarget,
+  detailsParamsOf,
+  downloadKeyOf,
+  opensDownload,
+} from './continueLaunch';
 
 const at = (hour: number) => new Date(Date.UTC(2026, 0, 1, hour)).toISOString();
 const film = (more: Partial<ContinueWatchingItem> = {}): ContinueWatchingItem => ({
@@ -17,13 +23,13 @@ const episode = (more: Partial<ContinueWatchingItem> = {}) =>
   film({ imdbId: 'tt2', type: 'series', title: 'A series', season: 2, episode: 5, ...more });
 const nextUp = { isNextUp: true, nextSeason: 2, nextEpisode: 6 };
 
-const file: SavedCopy = { filePath: 'file:///a.mkv', infoHash: 'h' };
+const file: CompletedDownload = { filePath: 'file:///a.mkv', infoHash: 'h' };
 const torrent = { torrentInfoHash: 'abc', torrentTitle: 'A film 1080p' };
 const tracks = { subtitleId: 'off', subtitleOffset: 2, audioTrackId: 'audio:en' };
 const sameTracks = { initialSubtitleId: 'off', initialSubtitleOffset: 2, initialAudioTrackId: 'audio:en' };
 const streamUrl = 'https://a.org/film';
 
-test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
+test.each<[string, ContinueWatchingItem, CompletedDownload | null, string, object]>([
   [
     'a downloaded next episode from its start',
     episode({ ...nextUp, streamUrl, episodeTitle: 'The fifth' }),
@@ -137,14 +143,14 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
     'Streams',
     { id: 'tt1', type: 'movie', title: 'A film', resumeTime: 0 },
   ],
-])('resuming opens %s', (_, entry, saved, route, params) => {
-  const target = continueTarget(entry, saved, { keepsEngine: true });
+])('resuming opens %s', (_, entry, download, route, params) => {
+  const target = continueTarget(entry, download, { keepsEngine: true });
   expect([target.route, target.params]).toEqual([route, params]);
 });
 
 test('downloads and details are those of the next episode', () => {
   expect([downloadKeyOf(film()), downloadKeyOf(episode(nextUp))]).toEqual(['tt1::', 'tt2:2:6']);
-  expect([detailsOf(film()), detailsOf(episode({ ...nextUp, nextSeason: 3 }))]).toEqual([
+  expect([detailsParamsOf(film()), detailsParamsOf(episode({ ...nextUp, nextSeason: 3 }))]).toEqual([
     { id: 'tt1', type: 'movie' },
     { id: 'tt2', type: 'series', season: 3 },
   ]);

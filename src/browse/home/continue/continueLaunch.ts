@@ -14,7 +14,7 @@ import type { SourcesLaunch } from '#/ui/navigation/sourcesLaunch';
 import { trackParams } from '#/ui/navigation/trackParams';
 
 /** The finished download of an entry's film or episode. */
-export interface SavedCopy {
+export interface CompletedDownload {
   filePath: string;
   infoHash?: string | undefined;
   fileIdx?: number | undefined;
@@ -52,13 +52,13 @@ function sourcesLaunch(entry: ContinueWatchingItem, hasStream: boolean): Sources
  */
 export function continueTarget(
   entry: ContinueWatchingItem,
-  saved: SavedCopy | null,
+  download: CompletedDownload | null,
   { keepsEngine, preferServer }: { keepsEngine: boolean; preferServer?: boolean },
 ): ContinueTarget {
   const { imdbId, type = 'movie', title, isNextUp, poster, torrentInfoHash, torrentFileIdx, torrentTitle } = entry;
   const { season, episode } = episodeToOpen(entry);
   const resumeTime = isNextUp ? undefined : entry.currentTime;
-  const episodeTitle = isNextUp ? saved?.episodeTitle : entry.episodeTitle;
+  const episodeTitle = isNextUp ? download?.episodeTitle : entry.episodeTitle;
   const isEpisode = type === 'series' && season !== undefined && episode !== undefined;
   const episodeId = isEpisode ? `${imdbId}:${season}:${episode}` : undefined;
   const source = { torrentInfoHash, torrentFileIdx, torrentTitle };
@@ -71,13 +71,13 @@ export function continueTarget(
     title: title ?? '',
     ...omitNullish({ season, episode, episodeTitle, poster, resumeTime }),
   };
-  if (saved) {
-    const { filePath: uri, infoHash, fileIdx } = saved;
+  if (download) {
+    const { filePath: uri, infoHash, fileIdx } = download;
     const ofFile = omitNullish({ episodeId, torrentInfoHash: infoHash, torrentFileIdx: fileIdx });
     return { route: 'Player', params: { ...ofPlayer, ...ofFile, uri, videoType: 'progressive' }, isRemembered: false };
   }
 
-  // Ignores a file URL: without a saved copy here, the file was deleted or is on another device.
+  // Ignores a file URL: without a download here, the file was deleted or is on another device.
   const streamUrl = entry.streamUrl?.startsWith('file://') ? undefined : entry.streamUrl;
   if (streamUrl && !isNextUp) {
     const recoverWithSourceHints = isReleaseKnown(entry);
@@ -103,7 +103,7 @@ export function openContinueTarget(navigation: RootNavigation, target: ContinueT
 }
 
 /** Route parameters of the title's page, opened at the entry's season. */
-export function detailsOf(entry: ContinueWatchingItem): MetadataRouteParams {
+export function detailsParamsOf(entry: ContinueWatchingItem): MetadataRouteParams {
   const { season } = episodeToOpen(entry);
   return { id: entry.imdbId, type: entry.type ?? 'movie', ...(season !== undefined && { season }) };
 }

@@ -36,9 +36,9 @@ export function useOpenContinueEntry(
   const downloads = useDownloadsStore();
   return async (entry) => {
     if (!entry.imdbId) return;
-    const saved = await downloads.getState().getExistingDownload(downloadKeyOf(entry));
+    const download = await downloads.getState().getExistingDownload(downloadKeyOf(entry));
     if (navigation.isFocused())
-      openContinueTarget(navigation, continueTarget(entry, saved, { keepsEngine, preferServer }));
+      openContinueTarget(navigation, continueTarget(entry, download, { keepsEngine, preferServer }));
   };
 }
 

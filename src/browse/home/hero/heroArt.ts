@@ -1,4 +1,4 @@
-import { backendReads } from '#/browse/backendReads';
+import { backendQueries } from '#/browse/backendQueries';
 import { ARTWORK_BASE_URL, TMDB_IMAGE_BASE_URL } from '#/cards/artwork/imageHosts';
 import { createSingleFlight, isFresh, setBounded } from '#/core/caching';
 import { storage } from '#/core/storage';
@@ -134,8 +134,8 @@ export function createHeroArtResolver({ find, images, load, save, now }: HeroArt
 }
 
 export const heroArtResolver = createHeroArtResolver({
-  find: backendReads.findOnTmdb,
-  images: backendReads.tmdbImages,
+  find: backendQueries.findOnTmdb,
+  images: backendQueries.tmdbImages,
   load: () => storage.getItem(HERO_ART_STORE_KEY),
   save: (text) => storage.setItem(HERO_ART_STORE_KEY, text),
   now: Date.now,

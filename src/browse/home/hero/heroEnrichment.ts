@@ -16,7 +16,7 @@ interface HeroEnrichmentServices {
   now(): number;
 }
 
-export const enrichedIdsOf = (items: readonly CatalogItem[]): string[] =>
+export const imdbIdsOf = (items: readonly CatalogItem[]): string[] =>
   items.map(({ imdb_id, id }) => imdb_id ?? id).filter((id) => /^tt\d/.test(id));
 
 /** Logos, backdrops and ratings of the hero's titles: cached ones first, then those from the backend. */

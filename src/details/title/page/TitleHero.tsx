@@ -68,7 +68,7 @@ export function TitleHero({ name, images: { picture, logo }, scroller }: TitleHe
 }
 
 /** Background of the status bar and the back button, which fades in as the hero scrolls away. */
-export function TopEdge({ scroller }: { scroller: unknown }) {
+export function HeaderBackground({ scroller }: { scroller: unknown }) {
   const { darkBackground } = useThemeColors();
   const { heroHeight } = useDetailsLayout();
   const { top } = useSafeAreaInsets();
@@ -80,7 +80,7 @@ export function TopEdge({ scroller }: { scroller: unknown }) {
       start={Math.max(0, heroHeight - 2 * height)}
       end={Math.max(1, heroHeight - height)}
       fade="in"
-      style={[styles.topEdge, { height, backgroundImage }]}
+      style={[styles.headerBackground, { height, backgroundImage }]}
     />
   );
 }
@@ -98,5 +98,5 @@ const styles = StyleSheet.create({
     textAlign: 'center',
   },
   longName: { fontSize: 22, lineHeight: 27 },
-  topEdge: { position: 'absolute', top: 0, start: 0, end: 0, opacity: 0, pointerEvents: 'none' },
+  headerBackground: { position: 'absolute', top: 0, start: 0, end: 0, opacity: 0, pointerEvents: 'none' },
 });

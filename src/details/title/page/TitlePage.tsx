@@ -13,13 +13,13 @@ import { AboutBlock } from '../../about/AboutBlock';
 import type { DetailsExtra } from '../../about/detailsExtra';
 import { ratedEpisodeTarget } from '../../about/episodeRatings';
 import { useDetailsLayout } from '../../detailsLayout';
-import { EpisodesSection, type FocusedEpisode } from '../../episodes/EpisodesSection';
+import { EpisodesSection, type PickedEpisode } from '../../episodes/EpisodesSection';
 import { CastSection } from '../../person/CastSection';
 import { TrailerSection } from '../../trailers/TrailerSection';
 import type { TitleState } from '../titleStore';
 import type { HeroImages } from '../useHeroImages';
 import { useShownTitle } from '../useShownTitle';
-import { TitleHero, TopEdge } from './TitleHero';
+import { HeaderBackground, TitleHero } from './TitleHero';
 import { TitleSummary } from './TitleSummary';
 
 interface TitlePageProps {
@@ -38,7 +38,7 @@ export function TitlePage({ route, meta, topExtra, state, images, transitionDone
   const { title, setSeason } = useShownTitle(route, meta, state);
   const similar = useAllowedItems(state.similar.map((item) => ({ ...item, type: item.type ?? type })));
   const [scroller, setScroller] = useState<unknown>(null);
-  const [focused, setFocused] = useState<FocusedEpisode | null>(null);
+  const [picked, setPicked] = useState<PickedEpisode | null>(null);
   const [todayYmd] = useState(() => localDayKey(new Date()));
   // Renders the top first, even if the title loads after the transition.
   const showsSections = useDeferredValue(transitionDone, false);
@@ -47,7 +47,7 @@ export function TitlePage({ route, meta, topExtra, state, images, transitionDone
   const showEpisode = (season: number, episode: number, airDate: string | null, name: string | null) => {
     const target = ratedEpisodeTarget(season, episode, airDate, meta.videos, name);
     setSeason(target.season);
-    setFocused(target);
+    setPicked(target);
   };
 
   return (
@@ -67,7 +67,7 @@ export function TitlePage({ route, meta, topExtra, state, images, transitionDone
                 <EpisodesSection
                   title={title}
                   heroUri={images.picture}
-                  focused={focused}
+                  picked={picked}
                   scroller={scroller}
                   onPickSeason={setSeason}
                 />
@@ -102,7 +102,7 @@ export function TitlePage({ route, meta, topExtra, state, images, transitionDone
           </>
         )}
       </ScrollView>
-      <TopEdge scroller={scroller} />
+      <HeaderBackground scroller={scroller} />
     </View>
   );
 }

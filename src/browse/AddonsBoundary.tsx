@@ -23,7 +23,7 @@ export function AddonsButton({ style }: Pick<ComponentProps<typeof NimboButton>,
   );
 }
 
-interface WithoutAddonsProps {
+interface AddonsBoundaryProps {
   /** Shown while the account's add-ons load. */
   placeholder: ReactNode;
   /** Shown if the add-ons have loaded. */
@@ -31,7 +31,7 @@ interface WithoutAddonsProps {
 }
 
 /** Explains missing content: the add-ons are loading, failed to load, or don't provide it. */
-export function WithoutAddons({ placeholder, children }: WithoutAddonsProps) {
+export function AddonsBoundary({ placeholder, children }: AddonsBoundaryProps) {
   const isLoading = useIsLoadingFirstAddons();
   const hasFailed = useAddons(({ addons, pullFailed }) => addons.length === 0 && pullFailed);
   const pullAddons = useAddons((state) => state.pullAddons);

@@ -3,16 +3,16 @@ import { openLink } from '#/platform/links';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { Settings2, TriangleAlert } from '#/ui/icons/icons';
 import type { InstalledAddon } from '../addonTypes';
-import { addonAddress, getAddonBaseUrl } from '../protocol/addonAddress';
 import { needsSetup } from '../protocol/addonProtocolHelpers';
+import { addonUrl, getAddonBaseUrl } from '../protocol/addonUrl';
 
 /** Opens the settings page on an add-on's own host. */
-export function useAddonSettings() {
+export function useAddonSettingsPage() {
   const { showDialog } = useDialog();
 
   async function open({ manifestUrl }: InstalledAddon): Promise<void> {
     try {
-      await openLink(addonAddress(getAddonBaseUrl(manifestUrl), 'configure'));
+      await openLink(addonUrl(getAddonBaseUrl(manifestUrl), 'configure'));
     } catch {
       showDialog({
         title: t('Could not open settings'),

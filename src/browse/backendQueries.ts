@@ -10,7 +10,7 @@ const segment = encodeURIComponent;
  * Backend requests that screens make directly. Responses aren't validated here: each screen checks the fields it uses.
  * Title look-ups work without an account, insights and the history need one.
  */
-function createBackendReads(api: ApiClient) {
+function createBackendQueries(api: ApiClient) {
   const payload = async (path: string, params: Record<string, string> = {}): Promise<unknown> =>
     (await api.get(path, { params })).data.data;
   /** Resolves for every HTTP status, which the caller must check. Rejects only if there is no response. */
@@ -31,4 +31,4 @@ function createBackendReads(api: ApiClient) {
   };
 }
 
-export const backendReads = createBackendReads(apiClient);
+export const backendQueries = createBackendQueries(apiClient);

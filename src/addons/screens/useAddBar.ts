@@ -11,13 +11,13 @@ import { InvalidManifestError } from '../list/manifestParsing';
 import { describeAddonFailure } from '../protocol/addonHttp';
 import { manifestTracking } from '../protocol/addonProtocolHelpers';
 import { installAddonBatch, reportInstallFailure } from './installAddonBatch';
-import { useAddonSettings } from './useAddonSettings';
+import { useAddonSettingsPage } from './useAddonSettingsPage';
 
 /** State of the field for new add-ons, which takes one or more links. */
-export function useAddonAdding() {
+export function useAddBar() {
   const { showDialog } = useDialog();
   const { installAddon, installAddonWithOutcome } = useAddons();
-  const { offerSetup } = useAddonSettings();
+  const { offerSetup } = useAddonSettingsPage();
   const [text, setText] = useState('');
   const [running, setRunning] = useState(0);
 
