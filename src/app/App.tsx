@@ -4,8 +4,8 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { FeedbackHost } from '#/feedback/FeedbackHost';
 import { StartupUpdatePrompt } from '#/feedback/updates/StartupUpdatePrompt';
 import { LocaleBoundary } from '#/i18n/LocaleBoundary';
-import { onTitleForgotten } from '#/library/libraryEvents';
-import { MediaServerHost } from '#/mediaservers/MediaServerHost';
+import { onHistoryRemoved } from '#/library/libraryEvents';
+import { MediaServerSync } from '#/mediaservers/MediaServerSync';
 import { PartyInviteHost } from '#/party/invites/PartyInviteHost';
 import { ShareLinkHost } from '#/party/share/ShareLinkHost';
 import { forgetCachedLinks } from '#/playback/linkCache';
@@ -23,7 +23,7 @@ export function App() {
   const [hasSplash, setHasSplash] = useState(true);
 
   useEffect(() => watchDeviceClass(), []);
-  useEffect(() => onTitleForgotten(forgetCachedLinks), []);
+  useEffect(() => onHistoryRemoved(forgetCachedLinks), []);
   useEffect(() => {
     void applyBaseOrientation();
     void initAudioDecoderCapabilities();
@@ -42,7 +42,7 @@ export function App() {
               <ShareLinkHost />
               <StartupUpdatePrompt />
               <Winter />
-              <MediaServerHost />
+              <MediaServerSync />
             </OverlayProvider>
             <PartyInviteHost />
           </ScreenBoundary>

@@ -4,8 +4,8 @@ import { t } from '#/i18n/messages';
 export const PLACEHOLDER_MESSAGE =
   'This source is not ready yet: your debrid service is still fetching it. Try again later or pick another source.';
 export const TRANSFER_FAILED = 'Download failed';
-export const LAUNCH_FAILED = 'Could not start the download.';
-export const NEVER_BEGAN = 'Could not start the download. Check your connection and try again.';
+export const START_FAILED = 'Could not start the download.';
+export const START_TIMED_OUT = 'Could not start the download. Check your connection and try again.';
 export const STALLED = 'Download stalled. Tap to retry.';
 export const INTERRUPTED = 'Interrupted';
 export const FILE_MISSING = 'File missing';

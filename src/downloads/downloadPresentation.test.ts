@@ -39,7 +39,7 @@ test.each<[string | undefined, number | undefined, string]>([
   [errors.PLACEHOLDER_MESSAGE, undefined, 'Source not ready yet. Try again later.'],
   [errors.FILE_MISSING, undefined, 'File no longer on this device.'],
   [errors.STALLED, undefined, 'Download stalled. Tap retry.'],
-  [errors.NEVER_BEGAN, undefined, 'Could not start. Check your connection.'],
+  [errors.START_TIMED_OUT, undefined, 'Could not start. Check your connection.'],
   ['stalled, then interrupted', undefined, 'Download interrupted. Tap retry.'],
   ['HTTP 403', undefined, 'Link expired. Tap retry for a fresh one.'],
   ['HTTP 403', 1006, 'Not enough storage space.'],

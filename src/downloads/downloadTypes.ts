@@ -117,7 +117,7 @@ export function episodeIdOf({ imdbId, season, episode, episodeId }: DownloadInfo
 }
 
 /** The route parameters that describe the title. */
-export function titleOf(saved: DownloadInfo) {
+export function titleRouteParams(saved: DownloadInfo) {
   const { imdbId: id, type, title, season, episode, episodeTitle, poster } = saved;
   return {
     id,

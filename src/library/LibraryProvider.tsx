@@ -14,7 +14,7 @@ import { createStoreContext } from '#/core/storeContext';
 import { emitAddonSync, emitProfileSync, emitSettingsSync } from '#/core/syncBuses';
 import { onAppStateChange } from '#/platform/device/appState';
 import { deviceInfo } from '#/platform/device/deviceInfo';
-import { emitHandoffNotice, emitTitleForgotten, emitTitleMarked } from './libraryEvents';
+import { emitHandoffNotice, emitHistoryRemoved, emitTitleMarked } from './libraryEvents';
 import { createLibraryStore, type LibraryState } from './store/libraryStore';
 import { createSyncEngine } from './sync/syncEngine';
 import { syncService } from './sync/syncService';
@@ -36,7 +36,7 @@ const createStore = () =>
     listeners: {
       simkl: simklService,
       emitTitleMarked,
-      emitTitleForgotten,
+      emitHistoryRemoved,
     },
     createEngine: (getProfileId) =>
       createSyncEngine({

@@ -9,7 +9,7 @@ export interface MarkedTitle {
 }
 
 const marked = createListeners<[title: MarkedTitle, watched: boolean]>('Library', 'mark listener');
-const forgotten = createListeners<[profileId: string, imdbId: string, season?: number, episode?: number]>(
+const historyRemoved = createListeners<[profileId: string, imdbId: string, season?: number, episode?: number]>(
   'Library',
   'removal listener',
 );
@@ -19,13 +19,13 @@ const guestAdopted = createListeners<[profileId: string]>('Library', 'guest list
 /** Called when the user marks a film or an episode as watched or unwatched. */
 export const onTitleMarked = marked.add;
 /** Called when rows are removed from a profile's history; without season and episode, those of the whole title. */
-export const onTitleForgotten = forgotten.add;
+export const onHistoryRemoved = historyRemoved.add;
 /** Called when another device of the account asks to be signed in to a media server. */
 export const onHandoffNotice = handoff.add;
 /** Called with the profile of a new account that takes over a guest's data. */
 export const onGuestAdopted = guestAdopted.add;
 
 export const emitTitleMarked = marked.emit;
-export const emitTitleForgotten = forgotten.emit;
+export const emitHistoryRemoved = historyRemoved.emit;
 export const emitHandoffNotice = handoff.emit;
 export const emitGuestAdopted = guestAdopted.emit;

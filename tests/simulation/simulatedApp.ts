@@ -173,7 +173,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
     listeners: {
       simkl: { markWatched: emitSimkl, watchlistSync: emitSimkl },
       emitTitleMarked: ignore,
-      emitTitleForgotten: ignore,
+      emitHistoryRemoved: ignore,
     },
     createEngine: (getProfileId) =>
       createSyncEngine({

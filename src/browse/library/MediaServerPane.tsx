@@ -3,7 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { libraryCardYearLine } from '#/library/episodes/seriesEpisodeCache';
-import { progressNotices } from '#/mediaservers/progressNotices';
+import { progressEvents } from '#/mediaservers/progressEvents';
 import { mediaServerRegistry } from '#/mediaservers/registry/mediaServerRegistry';
 import { imdbOfServerItem, type ServerItem } from '#/mediaservers/rules/serverItems';
 import { MS_TEXT, serverOfflineBody, serverSignedOutBody, statusLabel } from '#/mediaservers/rules/serverTexts';
@@ -58,7 +58,7 @@ function useServerPane({ entry, signedIn }: LinkedServer, active: boolean) {
     loaded.current = wanted;
     void loadWanted();
   }, [active, wanted]);
-  useEffect(() => progressNotices.add((id) => id === entry.id && void pane.reloadInProgress()), [pane, entry.id]);
+  useEffect(() => progressEvents.add((id) => id === entry.id && void pane.reloadInProgress()), [pane, entry.id]);
   // Reloads once an offline server is reachable again, which Home detects by polling.
   const noteOnline = useEffectEvent((id: string) => {
     const { status, isLoading } = pane.store.getState();

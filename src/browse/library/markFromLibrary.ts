@@ -1,10 +1,10 @@
-import { seriesMarks } from '#/library/episodes/seriesMarks';
+import { seriesEpisodesToMark } from '#/library/episodes/seriesMarks';
 import { historyItemKey } from '#/library/history/historyItem';
 import { idsOfIndex } from '#/library/history/watchedIndexRules';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import type { LibraryState } from '#/library/store/libraryStore';
 
-type Episodes = Parameters<typeof seriesMarks>[2];
+type Episodes = Parameters<typeof seriesEpisodesToMark>[2];
 
 interface SeriesMarkServices {
   library(): LibraryState;
@@ -35,7 +35,7 @@ export async function markSeriesFromLibrary(
 ): Promise<void> {
   const { imdbId, title, poster } = item;
   const mark = (listed: Episodes) => {
-    const episodes = seriesMarks(imdbId, watched, listed, library());
+    const episodes = seriesEpisodesToMark(imdbId, watched, listed, library());
     return library().markSeries(item, watched, [{ imdbId, watched, episodes, title, ...(poster && { poster }) }]);
   };
   const listedHere = watched ? knownEpisodes(imdbId) : seenEpisodes(imdbId, library());

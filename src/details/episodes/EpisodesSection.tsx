@@ -107,10 +107,10 @@ function rowInfo(
 
 interface EpisodePageProps extends Pick<EpisodeListRowProps, 'onPress' | 'onLongPress'> {
   title: ShownTitle;
-  /** Index of the first episode to render. Like `lastStarted` and `focusedIndex`, it counts within the season. */
+  /** Index of the first episode to render. Like `lastStarted` and `pickedIndex`, it counts within the season. */
   start: number;
   lastStarted: number;
-  focusedIndex: number;
+  pickedIndex: number;
   pickedRow: Ref<ComponentRef<typeof View>>;
   facts: SeasonFacts | null | undefined;
   heroUri: string | undefined;
@@ -120,7 +120,7 @@ function EpisodePage({
   title,
   start,
   lastStarted,
-  focusedIndex,
+  pickedIndex,
   pickedRow,
   facts: info,
   heroUri,
@@ -135,7 +135,7 @@ function EpisodePage({
     // Episodes that can't be marked as watched aren't blurred, since they would stay blurred forever.
     const canBeWatched = episode.key !== undefined || isMapping;
     return (
-      <View key={episode.episode} ref={start + place === focusedIndex ? pickedRow : undefined}>
+      <View key={episode.episode} ref={start + place === pickedIndex ? pickedRow : undefined}>
         <Row
           {...rowInfo(title, episode, info, heroUri)}
           {...seen}
@@ -207,7 +207,7 @@ export function EpisodesSection({ title, heroUri, picked, scroller, onPickSeason
               facts={info}
               heroUri={heroUri}
               lastStarted={lastStarted}
-              focusedIndex={pickedIndex}
+              pickedIndex={pickedIndex}
               pickedRow={pickedRow}
               onPress={play}
               onLongPress={offerMarks}

@@ -22,7 +22,7 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { useDownloads } from '../DownloadProvider';
 import { downloadRowState, episodeRowLabel } from '../downloadPresentation';
 import type { DownloadRecord } from '../downloadTypes';
-import { percentOf, progressText, ROW_SEPARATOR, sizeText } from './downloadFormat';
+import { percentOf, progressText, sizeText, TEXT_SEPARATOR } from './downloadFormat';
 import { useDownloadActions } from './useDownloadActions';
 
 const BUTTON_SIZE = 36;
@@ -41,7 +41,7 @@ export function DownloadRow({ downloadKey }: { downloadKey: string }) {
       <View style={styles.texts}>
         <Text numberOfLines={1} style={styles.label}>
           {label}
-          {record.quality ? <Text style={styles.quality}>{ROW_SEPARATOR + record.quality}</Text> : null}
+          {record.quality ? <Text style={styles.quality}>{TEXT_SEPARATOR + record.quality}</Text> : null}
         </Text>
         <RowState record={record} />
       </View>

@@ -5,7 +5,7 @@ const KB = 1024;
 const MB = 1024 * KB;
 const GB = 1024 * MB;
 
-export const ROW_SEPARATOR = '   ·   ';
+export const TEXT_SEPARATOR = '   ·   ';
 
 /** This and the next two functions return '' for an unknown value. */
 export function sizeText(bytes = 0): string {
@@ -36,7 +36,7 @@ export function progressText(record: DownloadRecord): string {
   if (percent === undefined) return t('Starting…');
   return [`${percent}%`, speedText(record.speedBps), remainingText(record.etaSeconds)]
     .filter(Boolean)
-    .join(ROW_SEPARATOR);
+    .join(TEXT_SEPARATOR);
 }
 
 /** '' without completed downloads. */

@@ -9,7 +9,7 @@ import { AlertTriangle, Trash2, WifiOff } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { useDownloadsStore } from '../DownloadProvider';
 import type { DownloadGroup } from '../downloadPresentation';
-import { type DownloadRecord, titleOf } from '../downloadTypes';
+import { type DownloadRecord, titleRouteParams } from '../downloadTypes';
 
 const counted = ({ length }: readonly DownloadRecord[]) => ({ count: String(length), countCount: length });
 
@@ -36,7 +36,7 @@ export function useDownloadActions() {
     }
     navigation.navigate('Player', {
       uri: saved.filePath,
-      ...titleOf(saved),
+      ...titleRouteParams(saved),
       imdbId: saved.imdbId,
       videoType: 'progressive',
       ...omitNullish({ resumeTime: placeOf(saved) }),
@@ -66,7 +66,7 @@ export function useDownloadActions() {
     else {
       const resumed = omitNullish({ resumeTime: placeOf(record) });
       // "choose" prevents automatic playback: the user wants to pick another source.
-      navigation.navigate('Streams', { ...titleOf(record), ...resumed, launch: { kind: 'choose' } });
+      navigation.navigate('Streams', { ...titleRouteParams(record), ...resumed, launch: { kind: 'choose' } });
     }
   }
 

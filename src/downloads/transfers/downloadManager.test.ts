@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDevice, testRequest } from '../../../tests/support/testDownloads';
-import { INTERRUPTED, NEVER_BEGAN, PLACEHOLDER_MESSAGE, STALLED } from '../downloadErrors';
+import { INTERRUPTED, PLACEHOLDER_MESSAGE, STALLED, START_TIMED_OUT } from '../downloadErrors';
 import type { DownloadManager } from './downloadManager';
 import { fileUri, MIN_FREE_BYTES } from './transferRules';
 
@@ -224,9 +224,9 @@ test('what never begins fails after 45 s, what stops growing after 75 s', async 
   expect(device.states()).toEqual(['queued', 'downloading']);
   report.progress(10, 100);
   await pass(30);
-  expect(device.states()).toEqual([NEVER_BEGAN, 'downloading']);
+  expect(device.states()).toEqual([START_TIMED_OUT, 'downloading']);
   await pass(5);
-  expect(device.states()).toEqual([NEVER_BEGAN, STALLED]);
+  expect(device.states()).toEqual([START_TIMED_OUT, STALLED]);
   expect(device.reports).toEqual(['download stall prepare', 'download stall transfer']);
 });
 
@@ -270,7 +270,7 @@ test('a network that leads nowhere is waited for, though the device believes its
   report.offline(false);
   expect(device.record('a')).toMatchObject({ status: 'queued', waitingForConnection: false });
   await pass(60);
-  expect(device.states()).toEqual([NEVER_BEGAN]);
+  expect(device.states()).toEqual([START_TIMED_OUT]);
 });
 
 test.each([

@@ -4,9 +4,9 @@ import { INTERRUPTED } from '../downloadErrors';
 import { type RetryOperations, runRetry } from '../downloadRetry';
 import { type DownloadRecord, type DownloadRequest, type DownloadStartResult, downloadInfo } from '../downloadTypes';
 import { createDownloadRecovery } from './downloadRecovery';
-import { createLiveTransfers, failedWith } from './liveTransfers';
 import { deleteQuietly, type ManagerServices } from './managerServices';
-import { createSavedTitles } from './savedTitles';
+import { createOfflineTitleData } from './offlineTitleData';
+import { createTransferQueue, failedWith } from './transferQueue';
 import { downloadsFolder, MIN_FREE_BYTES, targetFile } from './transferRules';
 
 export type DownloadManager = ReturnType<typeof createDownloadManager>;
@@ -16,9 +16,9 @@ export function createDownloadManager(services: ManagerServices) {
   const { engine, files, records, clock } = services;
   const changed = createListeners<[]>('downloads');
   const notify = changed.emit;
-  const transfers = createLiveTransfers(services, notify);
+  const transfers = createTransferQueue(services, notify);
   const recovery = createDownloadRecovery(services, transfers, notify);
-  const titles = createSavedTitles(services, notify);
+  const titles = createOfflineTitleData(services, notify);
   const folder = downloadsFolder(engine.documentsFolder);
 
   // Operations run one at a time, since each awaits something between reading a record and writing it.

@@ -1,7 +1,7 @@
 import { FILE_MISSING, INTERRUPTED, loggableText } from '../downloadErrors';
 import type { DownloadRecord } from '../downloadTypes';
-import { failedWith, type LiveTransfers } from './liveTransfers';
 import type { ManagerServices } from './managerServices';
+import { failedWith, type TransferQueue } from './transferQueue';
 import { transferId } from './transferRules';
 
 /**
@@ -14,7 +14,7 @@ const mayBeSaved = ({ status, bytesDownloaded, totalBytes }: DownloadRecord): bo
 /** Updates the records from the engine and the disk, which may have changed while the app was closed. */
 export function createDownloadRecovery(
   { engine, files, records }: ManagerServices,
-  transfers: LiveTransfers,
+  transfers: TransferQueue,
   notify: () => void,
 ) {
   function fail(profileId: string, key: string, error: string): void {

@@ -39,7 +39,7 @@ export function speedAndEta({ bytes, speed }: SpeedSample, total: number) {
 export const downloadsFolder = (documentsFolder: string): string =>
   `${documentsFolder.replace(/\/$/, '')}/kinzo-downloads`;
 export const fileUri = (path: string): string => (path.startsWith('file://') ? path : `file://${path}`);
-export const plainPath = (uri: string): string => uri.replace(/^file:\/\//, '');
+export const pathFromUri = (uri: string): string => uri.replace(/^file:\/\//, '');
 
 const MAX_NAME_LENGTH = 120;
 const safeName = (text: string) => text.replace(/[^a-z\d]/gi, '_').slice(0, MAX_NAME_LENGTH);

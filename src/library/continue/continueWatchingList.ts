@@ -7,7 +7,7 @@ import {
   calculateProgressPercent,
   historyDurationSeconds,
   historyProgressSeconds,
-  isFartherEpisode,
+  isLaterEpisode,
   isMovieRewatchResume,
   isStartedHistoryItem,
 } from '../history/historyProgressRules';
@@ -67,7 +67,7 @@ function seriesFrontiers(rows: readonly HistoryItem[], summaries: Summaries): Fr
     if (row.type !== 'series') continue;
     const held = frontiers.get(row.imdbId);
     if (!held) frontiers.set(row.imdbId, { row, activeAt: parseTime(row.watchedAt) ?? 0 });
-    else if (isGone(row) === isGone(held.row) ? isFartherEpisode(row, held.row) : isGone(held.row)) held.row = row;
+    else if (isGone(row) === isGone(held.row) ? isLaterEpisode(row, held.row) : isGone(held.row)) held.row = row;
   }
   return [...frontiers.values()];
 }
@@ -133,7 +133,7 @@ export function buildContinueWatchingList(
 }
 
 /** The most entries that Home shows. */
-export const MAX_CONTINUED = 12;
+export const MAX_CONTINUE_WATCHING = 12;
 
 /** Leaves out the entries of trackers that the user has hidden from Home. */
 export const filterTrackerContinueWatching = (

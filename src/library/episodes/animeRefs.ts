@@ -29,7 +29,7 @@ export function parseAnimeRef(text: unknown): AnimeRef | undefined {
 }
 
 /** Decodes an id from a URL. */
-export function decodedId(id: string): string {
+export function decodeId(id: string): string {
   try {
     return decodeURIComponent(id);
   } catch {
@@ -40,7 +40,7 @@ export function decodedId(id: string): string {
 
 /** Also accepts the id of an episode, such as "kitsu:42:3". */
 export function animeCatalogRef(catalogId: string | null | undefined): AnimeCatalogRef | undefined {
-  const [, ns, id] = CATALOG_ID.exec(decodedId((catalogId ?? '').trim())) ?? [];
+  const [, ns, id] = CATALOG_ID.exec(decodeId((catalogId ?? '').trim())) ?? [];
   return id ? { ns: ns?.toLowerCase() as AnimeNamespace, id } : undefined;
 }
 

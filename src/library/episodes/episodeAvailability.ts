@@ -4,7 +4,7 @@ import { dayOfRelease, localDayKey, parseTime } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
-import { isFartherEpisode, isStartedHistoryItem } from '../history/historyProgressRules';
+import { isLaterEpisode, isStartedHistoryItem } from '../history/historyProgressRules';
 import { isWatchedRow } from '../history/watchedRule';
 
 interface EpisodeRelease {
@@ -123,7 +123,7 @@ function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[
   if (unlisted.length === 0) return new Set();
   const listed = numbered.filter((row) => positions.has(positionOf(row)) && isStartedHistoryItem(row));
   if (listed.length === 0) return new Set();
-  const farthest = listed.reduce((held, row) => (isFartherEpisode(row, held) ? row : held));
+  const farthest = listed.reduce((held, row) => (isLaterEpisode(row, held) ? row : held));
   const wentOnAt = parseTime(farthest.watchedAt) ?? 0;
   const tooNew = Math.max(...[...positions].filter(Number.isFinite)) + 1;
   const isGone = (row: HistoryItem) =>

@@ -8,7 +8,7 @@ import {
 } from './episodeHelpers';
 import { episodeMarkItems } from './episodeMarkActions';
 import { partyEpisodeIdentity, partyRoomKey, partyStreamsParams } from './partyEpisodes';
-import { seriesMarks } from './seriesMarks';
+import { seriesEpisodesToMark } from './seriesMarks';
 
 const SHOW = 'tt1234567';
 const LATER = '2999-01-01T00:00:00Z';
@@ -31,16 +31,16 @@ test('marking a series covers its released episodes without specials, unmarking 
     history: [{ imdbId: 'tt1', season: 1, episode: 2, progress: 30, watchedAt: '2026-01-01T00:00:00Z' }],
     watchedIndex: ['tt1:0:1'],
   };
-  expect(seriesMarks('tt1', true, videos, seen)).toEqual([
+  expect(seriesEpisodesToMark('tt1', true, videos, seen)).toEqual([
     { season: 1, episode: 1, next: { season: 1, episode: 2 } },
     { season: 1, episode: 2, next: null },
   ]);
-  expect(seriesMarks('tt1', false, videos, seen)).toEqual([
+  expect(seriesEpisodesToMark('tt1', false, videos, seen)).toEqual([
     { season: 0, episode: 1 },
     { season: 1, episode: 2 },
   ]);
   const specials = videos.filter(({ season }) => season === 0);
-  expect(seriesMarks('tt1', true, specials, seen)).toEqual([{ season: 0, episode: 1, next: null }]);
+  expect(seriesEpisodesToMark('tt1', true, specials, seen)).toEqual([{ season: 0, episode: 1, next: null }]);
 });
 
 test('episodes are grouped by season, without duplicates, and get a title', () => {

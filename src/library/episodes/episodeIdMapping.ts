@@ -5,7 +5,7 @@ import {
   type AnimeRef,
   animeRefFor,
   catalogEpisodeNumber,
-  decodedId,
+  decodeId,
   encodeAnimeRef,
   isAnimeCatalogId,
 } from './animeRefs';
@@ -95,7 +95,7 @@ export function sequelCatalogIds(meta: Pick<AddonMeta, 'links'> | null | undefin
   for (const { name, url, category } of Array.isArray(meta?.links) ? meta.links : []) {
     const isFranchise = typeof category !== 'string' || category.toLowerCase() === 'franchise';
     if (!isFranchise || typeof name !== 'string' || typeof url !== 'string' || !/^\s*sequel\b/i.test(name)) continue;
-    const id = decodedId(SEQUEL_PAGE.exec(url.trim())?.[1] ?? '');
+    const id = decodeId(SEQUEL_PAGE.exec(url.trim())?.[1] ?? '');
     if (isAnimeCatalogId(id)) ids.add(id);
   }
   return [...ids];

@@ -32,7 +32,7 @@ type Position = Pick<MarkedEpisode, 'season' | 'episode'>;
 export const bySeasonAndEpisode = (a: Position, b: Position): number => a.season - b.season || a.episode - b.episode;
 
 /** Copies the row's progress, without the fields about the source, the backend and the whole series. */
-export function placeOf(row: HistoryItem): HistoryItem {
+export function savedProgressOf(row: HistoryItem): HistoryItem {
   const { imdbId, season, episode, currentTime, duration, watchedAt, episodeTitle, animeRef } = row;
   const { nextEp, nextSeas, isSeriesFinale, subtitleId, subtitleOffset, audioTrackId } = row;
   return {
@@ -62,7 +62,7 @@ export function progressWithoutMark(
   const place = row && resumeSecondsFor(row) !== undefined ? row : (row?.placeBefore ?? covered);
   if (!place) return [];
   const progress = calculateProgressPercent(place.currentTime ?? 0, historyDurationSeconds(place));
-  const left: HistoryItem = { ...placeOf(place), type: 'series', progress, title, poster };
+  const left: HistoryItem = { ...savedProgressOf(place), type: 'series', progress, title, poster };
   return [mergeHistoryItemWithLocalPlaybackCache(left, row)];
 }
 
@@ -70,7 +70,7 @@ export function progressWithoutMark(
  * Splits a request to unmark episodes in two: episodes that were only marked, whose earlier progress is restored, and
  * episodes that were played.
  */
-export function splitByOrigin(
+export function splitMarkedAndPlayed(
   request: MarkEpisodesRequest,
   existingRow: (season: number, episode: number) => HistoryItem | undefined,
 ): MarkEpisodesRequest[] {
@@ -105,7 +105,7 @@ export function markedHistoryRows(
       episode,
       progress: 100,
       isMark: true,
-      ...(existing && { placeBefore: placeOf(existing) }),
+      ...(existing && { placeBefore: savedProgressOf(existing) }),
       duration,
       currentTime: duration,
       watchedAt: isoTime(now + position),

@@ -7,7 +7,7 @@ import { airedEpisodeCount } from '../titles/libraryRows';
 import { firstAiredYear } from '../titles/titleText';
 import { buildEpisodeAvailabilitySummary } from './episodeAvailability';
 import { createSeriesEpisodeCache, getCachedSeriesFacts } from './seriesEpisodeCache';
-import { followedSeries } from './useEpisodeSignals';
+import { followedSeriesIds } from './useEpisodeSignals';
 
 const MINUTE = 60_000;
 const series = (...episodes: number[]): AddonMeta => ({
@@ -121,7 +121,7 @@ test('the series watched last come first, and saved series are only included on 
     episode: 1,
     watchedAt: new Date(Date.UTC(2026, 0, 1 + index)).toISOString(),
   }));
-  const followed = followedSeries(watched, ['tt100', '', 'tt5', 'tt6']);
+  const followed = followedSeriesIds(watched, ['tt100', '', 'tt5', 'tt6']);
   expect([followed[0], ...followed.slice(-3), followed.length]).toEqual(['tt160', 'tt100', 'tt5', 'tt6', 63]);
-  expect(followedSeries(watched)).toEqual(followed.slice(0, 60));
+  expect(followedSeriesIds(watched)).toEqual(followed.slice(0, 60));
 });

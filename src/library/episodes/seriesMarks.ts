@@ -30,7 +30,7 @@ export function episodesToMark<Episode extends { season: number; episode: number
 }
 
 /** The episodes to mark or unmark, from a plain list of a series' episodes. */
-export function seriesMarks(
+export function seriesEpisodesToMark(
   imdbId: string,
   watched: boolean,
   listed: readonly ListedEpisode[],

@@ -21,7 +21,7 @@ interface SavedSeries {
 }
 
 /** Ids of the most recently watched series. With `savedIds`, returns all watched series, followed by `savedIds`. */
-export function followedSeries(history: readonly HistoryItem[], savedIds?: readonly string[]): string[] {
+export function followedSeriesIds(history: readonly HistoryItem[], savedIds?: readonly string[]): string[] {
   const watchedAt = new Map<string, number>();
   for (const { type, imdbId, watchedAt: text } of history) {
     if (type === 'series' && imdbId) watchedAt.set(imdbId, Math.max(watchedAt.get(imdbId) ?? 0, parseTime(text) ?? 0));
@@ -74,7 +74,7 @@ const NO_DATES: Dates = {};
 
 /** Summaries of new and upcoming episodes, by `imdbId`. */
 export function useEpisodeSignals(history: readonly HistoryItem[], saved?: SavedSeries): Summaries {
-  const followed = followedSeries(history, saved?.seriesIds).join('|');
+  const followed = followedSeriesIds(history, saved?.seriesIds).join('|');
   const [lists, setLists] = useState(() => heldLists(idsIn(followed)));
   const addons = useAddons(({ activeAddons }) => activeAddons);
   const [looks, lookAgain] = useReducer((last: number) => last + 1, 0);

@@ -7,8 +7,8 @@ import {
   bySeasonAndEpisode,
   type MarkEpisodesRequest,
   type MarkedEpisode,
-  placeOf,
   progressWithoutMark,
+  savedProgressOf,
 } from './markedHistoryRows';
 
 /**
@@ -69,7 +69,7 @@ export function seriesMarkOf(
     const changed = wanted.filter(({ season, episode }) => {
       const row = rows.get(historyItemKey({ imdbId, season, episode }));
       if (isEpisodeWatched(row, index, imdbId, season, episode)) return false;
-      if (row) places.push(placeOf(row));
+      if (row) places.push(savedProgressOf(row));
       return true;
     });
     return [imdbId, writeRuns(changed)];

@@ -1,7 +1,7 @@
 import { isoTime, newestFirst, parseTime } from '#/core/values/times';
 import type { HistoryItem } from './historyItem';
-import { isFartherEpisode, resumeSecondsFor } from './historyProgressRules';
-import { idsOfIndex, rowOfWatchedKey, type WatchedIndex, watchedKey, watchedKeyForRow } from './watchedIndexRules';
+import { isLaterEpisode, resumeSecondsFor } from './historyProgressRules';
+import { idsOfIndex, parseWatchedKey, type WatchedIndex, watchedKey, watchedKeyForRow } from './watchedIndexRules';
 import { isWatchedRow } from './watchedRule';
 
 /** A title whose rows no longer fitted into the history: its name, and when it was last watched. */
@@ -21,7 +21,7 @@ function lastOfEach<Row extends Pick<HistoryItem, 'imdbId' | 'season' | 'episode
   const last = new Map<string, Row>();
   for (const row of rows) {
     const held = last.get(row.imdbId);
-    if (!held || isFartherEpisode(row, held)) last.set(row.imdbId, row);
+    if (!held || isLaterEpisode(row, held)) last.set(row.imdbId, row);
   }
   return last;
 }
@@ -71,7 +71,7 @@ export function rowsOnlyInIndex({ history, watchedIndex, lastSeen }: WatchedList
   const seen = new Map(lastSeen.map((title) => [title.imdbId, title]));
   const oldest = Math.min(...history.map(({ watchedAt }) => parseTime(watchedAt) ?? Number.POSITIVE_INFINITY));
   const before = { watchedAt: isoTime(Number.isFinite(oldest) ? oldest - 1 : 0) };
-  return cut.map(rowOfWatchedKey).map((row) => ({
+  return cut.map(parseWatchedKey).map((row) => ({
     ...(seen.get(row.imdbId) ?? before),
     ...row,
     type: row.episode === undefined ? 'movie' : 'series',

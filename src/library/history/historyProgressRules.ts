@@ -91,7 +91,7 @@ export function isMovieRewatchResume(row: HistoryItem): boolean {
 type Place = Pick<HistoryItem, 'season' | 'episode'>;
 
 /** For two episodes of the same series. */
-export function isFartherEpisode(a: Place, b: Place): boolean {
+export function isLaterEpisode(a: Place, b: Place): boolean {
   const seasons = (parseNumber(a.season) ?? -1) - (parseNumber(b.season) ?? -1);
   return seasons > 0 || (seasons === 0 && (parseNumber(a.episode) ?? -1) > (parseNumber(b.episode) ?? -1));
 }

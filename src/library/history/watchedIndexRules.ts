@@ -23,7 +23,7 @@ export function watchedKeyForRow(row: HistoryItem | null | undefined): WatchedKe
 
 type WatchedId = Pick<HistoryItem, 'imdbId' | 'season' | 'episode'>;
 
-export function rowOfWatchedKey(key: WatchedKey): WatchedId {
+export function parseWatchedKey(key: WatchedKey): WatchedId {
   const [, imdbId, season, episode] = /^(.*):(\d+):(\d+)$/.exec(key) ?? [];
   return imdbId ? { imdbId, season: Number(season), episode: Number(episode) } : { imdbId: key };
 }
@@ -32,7 +32,7 @@ const idsByIndex = new WeakMap<WatchedIndex, readonly WatchedId[]>();
 
 /** Cached, since each save during playback reads the whole index. */
 export function idsOfIndex(index: WatchedIndex): readonly WatchedId[] {
-  const ids = idsByIndex.get(index) ?? index.map(rowOfWatchedKey);
+  const ids = idsByIndex.get(index) ?? index.map(parseWatchedKey);
   idsByIndex.set(index, ids);
   return ids;
 }

@@ -62,7 +62,7 @@ export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Delete
  * The `entries` that still have to be sent. An episode may have been marked again since, or its deletion may have
  * reached the backend already.
  */
-export function stillPending(deletes: Deletes, entries: Deletes): Deletes {
+export function filterPendingDeletes(deletes: Deletes, entries: Deletes): Deletes {
   const queued = new Set(deletes.map((entry) => `${keyOf(entry)} ${entry.at}`));
   const isOfMark = ({ episode, isUnwatched }: HistoryDelete) => episode !== undefined || isUnwatched;
   return entries.filter((entry) => !isOfMark(entry) || queued.has(`${keyOf(entry)} ${entry.at}`));

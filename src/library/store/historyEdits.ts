@@ -3,7 +3,7 @@ import {
   type MarkEpisodesRequest,
   type MarkedEpisode,
   markedHistoryRows,
-  splitByOrigin,
+  splitMarkedAndPlayed,
 } from '../episodes/markedHistoryRows';
 import { hasNoResponse } from '../failureStatus';
 import {
@@ -28,7 +28,7 @@ import {
   watchedKey,
 } from '../history/watchedIndexRules';
 import { wireTitle } from '../items/wireTitle';
-import { queueHistoryDeletes, settleHistoryDeletes, stillPending } from '../queues/pendingHistoryDeletes';
+import { filterPendingDeletes, queueHistoryDeletes, settleHistoryDeletes } from '../queues/pendingHistoryDeletes';
 import { ALL_TITLES } from './editClock';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
@@ -125,7 +125,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         const isWaiting = (key: string) => waiting[key]?.watchedAt === made[key]?.watchedAt;
         const due = watched
           ? marked.map(historyItemKey).filter(isWaiting)
-          : stillPending(queues.historyDeletes.read(accountId), removed).map(historyItemKey);
+          : filterPendingDeletes(queues.historyDeletes.read(accountId), removed).map(historyItemKey);
         const dueKeys = new Set(due);
         const episodes = targets
           .filter(({ season, episode }) => dueKeys.has(historyItemKey({ imdbId, season, episode })))
@@ -216,7 +216,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         watchedIndex: removeFromIndex(watchedIndex, imdbId, season, episode),
       }));
       if (!profileId) return;
-      listeners.emitTitleForgotten(profileId, imdbId, season, episode);
+      listeners.emitHistoryRemoved(profileId, imdbId, season, episode);
       const removed = {
         imdbId,
         ...(season !== undefined && { season }),
@@ -244,7 +244,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at }),
       }));
       if (!profileId) return;
-      listeners.emitTitleForgotten(profileId, imdbId);
+      listeners.emitHistoryRemoved(profileId, imdbId);
       delivery.deleteOnAccount({ imdbId, at, ...(episodes.length > 0 && { episodes }) }, isDismissed);
     },
 
@@ -253,7 +253,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       const { history } = lists.of(lists.loadedId());
       const rowOf = (season: number, episode: number) =>
         history.find((row) => isSameRow(row, { imdbId: request.imdbId, season, episode }));
-      await Promise.all(splitByOrigin(request, rowOf).map(mark));
+      await Promise.all(splitMarkedAndPlayed(request, rowOf).map(mark));
     },
 
     /** Rejects without a change if the backend refuses. Progress made meanwhile stays. */

@@ -10,11 +10,11 @@ import { wireTitle } from '../items/wireTitle';
 import { groupMarks } from '../queues/groupMarks';
 import type { PendingHistoryEntry } from '../queues/libraryQueues';
 import {
+  filterPendingDeletes,
   type HistoryDelete,
   isHistoryDeleteSettled,
   isPlayedSince,
   queueHistoryDeletes,
-  stillPending,
 } from '../queues/pendingHistoryDeletes';
 import { isLibraryDeleteSettled, type LibraryDelete } from '../queues/pendingLibraryDeletes';
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
@@ -119,7 +119,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
   /** `all` is a single deletion, or several episodes that were unmarked together. */
   async function tryHistoryDeletes(profileId: string, all: readonly HistoryDelete[]): Promise<boolean> {
-    const entries = stillPending(queues.historyDeletes.read(profileId), all).filter(
+    const entries = filterPendingDeletes(queues.historyDeletes.read(profileId), all).filter(
       (entry) => !queues.isHeldBack(profileId, historyItemKey(entry), entry.at),
     );
     const [entry] = entries;

@@ -6,7 +6,7 @@ import type { SimklWrite } from '../queues/simklWriteQueue';
 import type { SyncService } from '../sync/syncService';
 import type { EditClock } from './editClock';
 import type { LibraryLists } from './libraryLists';
-import type { SnapshotNeed } from './snapshotNeed';
+import type { RequiredSnapshots } from './requiredSnapshots';
 
 /** Simkl, and listeners within the app. They are notified of edits, which the backend gets separately. */
 export interface EditListeners {
@@ -19,13 +19,13 @@ export interface EditListeners {
     }): Promise<unknown>;
   };
   emitTitleMarked(title: MarkedTitle, watched: boolean): void;
-  emitTitleForgotten(profileId: string, imdbId: string, season?: number, episode?: number): void;
+  emitHistoryRemoved(profileId: string, imdbId: string, season?: number, episode?: number): void;
 }
 
 export interface LibraryDependencies {
   lists: LibraryLists;
   queues: LibraryQueues;
-  snapshots: SnapshotNeed;
+  snapshots: RequiredSnapshots;
   sync: SyncService;
   listeners: EditListeners;
   storage: KeyValueStorage;

@@ -20,8 +20,8 @@ import { createLibraryLists, NO_LISTS, type ProfileLists } from './libraryLists'
 import { createLibraryPull, IDLE_PULL, type PullState } from './libraryPull';
 import { createLibraryPush } from './libraryPush';
 import { createSyncEventHandler, type SyncEmitters } from './librarySyncEvents';
+import { createRequiredSnapshots } from './requiredSnapshots';
 import { createSeriesMarkEdits } from './seriesMarkEdits';
-import { createSnapshotNeed } from './snapshotNeed';
 
 type Edits = ReturnType<typeof createLibraryEdits> &
   ReturnType<typeof createHistoryEdits> &
@@ -58,7 +58,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const lists = createLibraryLists(storage, clock, (shown) => store.setState(shown), services.historyLimit);
   const queues = createLibraryQueues(storage, monotonicClock);
   const accountProfileId = () => serverProfileId(lists.loadedId());
-  const snapshots = createSnapshotNeed({ storage, clock: monotonicClock, queues }, () => pull.pull());
+  const snapshots = createRequiredSnapshots({ storage, clock: monotonicClock, queues }, () => pull.pull());
   const dependencies: LibraryDependencies = {
     lists,
     queues,

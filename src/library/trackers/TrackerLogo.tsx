@@ -2,11 +2,11 @@ import { useId } from 'react';
 import { View } from 'react-native';
 import { Defs, LinearGradient, Path, Rect, Stop, Svg } from 'react-native-svg';
 import { t } from '#/i18n/messages';
-import { rowLogoLayout, TRACKER_LOGO_HEIGHT, type TrackerLogoName, trackerLogoAspect } from './trackerLogoLayout';
+import { rowLogoLayout, TRACKER_LOGO_HEIGHT, type TrackerLogoDescriptor, trackerLogoAspect } from './trackerLogoLayout';
 import { PINDLE_MARK, SIMKL_LOGO } from './trackerMarks';
 
 interface TrackerLogoProps {
-  logo: TrackerLogoName;
+  logo: TrackerLogoDescriptor;
   height?: number;
 }
 
@@ -59,7 +59,7 @@ function Gradient({ stops, ...line }: GradientProps) {
 }
 
 /** The logo in the icon slot of a Settings row. */
-export function RowTrackerLogo({ logo }: { logo: TrackerLogoName }) {
+export function RowTrackerLogo({ logo }: { logo: TrackerLogoDescriptor }) {
   const { height, shiftX } = rowLogoLayout(logo);
   const mark = <TrackerLogo logo={logo} height={height} />;
   return shiftX === 0 ? mark : <View style={{ transform: [{ translateX: shiftX }] }}>{mark}</View>;

@@ -1,4 +1,4 @@
-export interface TrackerLogoName {
+export interface TrackerLogoDescriptor {
   kind: 'simkl-logo' | 'pindle-mark';
 }
 
@@ -15,14 +15,14 @@ export const TRACKER_LOGO_CLEAR_SPACE = trackerLogoClearSpace(TRACKER_LOGO_HEIGH
 /** The row's left padding, the width of its icon slot, and the gap between slot and label. */
 const SETTINGS_ROW_LOGO_SLOT = { padding: 20, slot: 32, gap: 14 } as const;
 
-export const trackerLogoAspect = ({ kind }: TrackerLogoName): number =>
+export const trackerLogoAspect = ({ kind }: TrackerLogoDescriptor): number =>
   kind === 'simkl-logo' ? SIMKL_LOGO_ASPECT : PINDLE_MARK_ASPECT;
 
 /**
  * Centres a logo in the icon slot of a Settings row. A wide one moves to the left, to keep its clear space before the
  * label.
  */
-export function rowLogoLayout(logo: TrackerLogoName) {
+export function rowLogoLayout(logo: TrackerLogoDescriptor) {
   const { padding, slot, gap } = SETTINGS_ROW_LOGO_SLOT;
   const aspect = trackerLogoAspect(logo);
   const isWide = aspect > 1.2;

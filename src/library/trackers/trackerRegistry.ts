@@ -1,7 +1,7 @@
 import { API_BASE_URL } from '#/core/constants';
 import { type Message, message, t } from '#/i18n/messages';
 import { launchSetting } from '#/platform/launch';
-import type { TrackerLogoName } from './trackerLogoLayout';
+import type { TrackerLogoDescriptor } from './trackerLogoLayout';
 
 /** The trackers' websites, with a trailing slash. By default these are pages of the backend. */
 const SIMKL_WEB_URL = launchSetting('SIMKL_WEB_URL') ?? `${API_BASE_URL}/sites/simkl/`;
@@ -67,7 +67,7 @@ export interface TrackerDescriptor {
   readonly name: string;
   /** Prefix of the tracker's routes on the backend. */
   routePrefix: string;
-  logo: TrackerLogoName;
+  logo: TrackerLogoDescriptor;
   /**
    * "pin": the user enters a code on the tracker's site. "browser": Kinzo opens a page of the tracker, where the user
    * grants access.

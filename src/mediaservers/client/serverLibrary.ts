@@ -8,7 +8,7 @@ import {
   readServerItems,
   type ServerArtRef,
   type ServerItem,
-  type TitleIds,
+  type TitleProviderIds,
 } from '../rules/serverItems';
 import { ServerSession } from './serverSession';
 import type { Query } from './serverTransport';
@@ -44,7 +44,7 @@ export interface ServerSeason {
   name: string;
 }
 
-interface ServerTitleQuery extends TitleIds {
+interface ServerTitleQuery extends TitleProviderIds {
   type: 'movie' | 'series';
   title?: string | undefined;
   originalTitle?: string | undefined;

@@ -5,7 +5,7 @@ import type { MediaServerClient } from '../client/mediaServerClient';
 import { MediaServerError } from '../client/mediaServerError';
 import { mediaServerRegistry } from '../registry/mediaServerRegistry';
 import type { ServerItem } from '../rules/serverItems';
-import { followServerHomeRows } from './serverHomeRows';
+import { subscribeServerHomeRows } from './serverHomeRows';
 import { mediaServerHomeRowIds } from './serverRowIds';
 
 test('a server that was offline at first is retried once Home is visible, and keeps its row when it goes offline again', async () => {
@@ -29,7 +29,7 @@ test('a server that was offline at first is retried once Home is visible, and ke
   const seen = new Promise<void>((resolve) => {
     show = resolve;
   });
-  const { reload, end } = followServerHomeRows(
+  const { reload, end } = subscribeServerHomeRows(
     { profileId: 'p', entries: [{ id: 'e' } as MediaServerEntry] },
     [movies, shows],
     (published) => {

@@ -11,7 +11,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { statusOf } from '../client/mediaServerError';
 import { withResolvedImdb } from '../play/serverImdb';
-import { progressNotices } from '../progressNotices';
+import { progressEvents } from '../progressEvents';
 import { mediaServerRegistry, signInKey } from '../registry/mediaServerRegistry';
 import { imdbOfServerItem } from '../rules/serverItems';
 import type { MediaServerStatus } from '../rules/serverStatus';
@@ -87,7 +87,7 @@ interface ServerHomeRows {
  * out, and when this device has changed a server's titles in progress. A server that is offline keeps its rows, and is
  * retried while the screen is visible. Hidden rows aren't loaded.
  */
-export function followServerHomeRows(
+export function subscribeServerHomeRows(
   { profileId, entries }: ActiveMediaServers,
   hidden: readonly string[],
   publish: (rows: HomeRow[]) => void,
@@ -143,13 +143,13 @@ export function followServerHomeRows(
     // Ignores a sign-in state that was only just read from storage, since the running load uses it already.
     if (keys.some((key) => before[key] && signIns[key] !== before[key])) reload();
   });
-  const endNotices = progressNotices.add(reload);
+  const endListening = progressEvents.add(reload);
   reload();
   return {
     reload,
     end() {
       endSignIns();
-      endNotices();
+      endListening();
       for (const { runs, retry } of servers) {
         runs.end();
         retry.cancel();

@@ -32,7 +32,7 @@ export function useMediaServerHomeRows(refreshes: number): readonly HomeRow[] {
     if (!wanted || !rowsModule) return;
     const [entries, hidden] = JSON.parse(wanted) as [MediaServerEntry[], string[]];
     const publish = (rows: HomeRow[]) => setLoaded({ profileId, rows });
-    const following = rowsModule.followServerHomeRows({ profileId, entries }, hidden, publish, () =>
+    const following = rowsModule.subscribeServerHomeRows({ profileId, entries }, hidden, publish, () =>
       whenVisible(visibility),
     );
     reload.current = following.reload;

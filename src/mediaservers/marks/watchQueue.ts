@@ -12,11 +12,11 @@ export interface WatchQueueItem {
 
 const WATCH_QUEUE_CAP = 200;
 
-export const watchKey = ({ entryId, target }: Pick<WatchQueueItem, 'entryId' | 'target'>): string =>
+export const watchQueueItemKey = ({ entryId, target }: Pick<WatchQueueItem, 'entryId' | 'target'>): string =>
   [entryId, target.type, target.imdbId, target.season, target.episode].join('|');
 
 export const dequeueWatch = (queue: readonly WatchQueueItem[], item: WatchQueueItem): WatchQueueItem[] =>
-  queue.filter((other) => watchKey(other) !== watchKey(item));
+  queue.filter((other) => watchQueueItemKey(other) !== watchQueueItemKey(item));
 
 /** Replaces an earlier mark of the same title. Above the cap, the oldest marks are dropped. */
 export const enqueueWatch = (queue: readonly WatchQueueItem[], item: WatchQueueItem): WatchQueueItem[] =>

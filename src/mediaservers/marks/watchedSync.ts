@@ -5,10 +5,10 @@ import { type KeyValueStorage, storage } from '#/core/storage';
 import type { MarkedTitle } from '#/library/libraryEvents';
 import { statusOf } from '../client/mediaServerError';
 import { matchOnServer } from '../play/titleMatching';
-import { progressNotices } from '../progressNotices';
+import { progressEvents } from '../progressEvents';
 import { type MediaServerRegistry, mediaServerRegistry } from '../registry/mediaServerRegistry';
 import type { MediaServerStatus } from '../rules/serverStatus';
-import { dequeueWatch, enqueueWatch, readWatchQueue, type WatchQueueItem, watchKey } from './watchQueue';
+import { dequeueWatch, enqueueWatch, readWatchQueue, type WatchQueueItem, watchQueueItemKey } from './watchQueue';
 
 interface WatchedSyncServices {
   storage: KeyValueStorage;
@@ -55,19 +55,22 @@ export function createWatchedSync({ storage, clientFor, matchOnServer, now }: Wa
     // Marks that have failed are skipped, so that they don't block the others.
     const failed = new Set<string>();
     let hasSent = false;
-    const next = () => read(profileId).find((item) => item.entryId === entry.id && !failed.has(watchKey(item)));
+    const next = () =>
+      read(profileId).find((item) => item.entryId === entry.id && !failed.has(watchQueueItemKey(item)));
     for (let item = next(); item; item = next()) {
       const outcome = await send(profileId, entry, item);
       if (outcome === 'serverAway') return;
       hasSent ||= outcome === 'done';
-      if (outcome === 'markFailed') failed.add(watchKey(item));
+      if (outcome === 'markFailed') failed.add(watchQueueItemKey(item));
       const sent = item;
       const queue = read(profileId);
       // If the user has changed the mark meanwhile, the new one stays in the queue.
-      const isSame = queue.some((other) => watchKey(other) === watchKey(sent) && other.played === sent.played);
+      const isSame = queue.some(
+        (other) => watchQueueItemKey(other) === watchQueueItemKey(sent) && other.played === sent.played,
+      );
       if (outcome === 'done' && isSame) storage.setJSON(keyOf(profileId), dequeueWatch(queue, sent));
     }
-    if (hasSent) progressNotices.emit(entry.id);
+    if (hasSent) progressEvents.emit(entry.id);
   }
 
   /** Sends a server's queued marks until it stops responding. Never throws. */

@@ -6,7 +6,7 @@ import { createFakeBackend } from '../../../tests/support/fakeBackend';
 import { MediaServerClient } from '../client/mediaServerClient';
 import { startPlayReporting } from './playReporting';
 import { createServerPlays } from './serverPlay';
-import { optionsOfItem, withBudget } from './serverSources';
+import { streamOptionsOfItem, withBudget } from './serverSources';
 import { createTitleMatching } from './titleMatching';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -112,7 +112,7 @@ test('every conversion is requested in the preferred language, and the other ver
       return { body: { MediaSources: asked ? converted.filter(({ Id }) => Id === asked) : [...converted, ...others] } };
     },
   });
-  const { options } = await optionsOfItem(client, { id: 'e', name: 'Home' } as MediaServerEntry, '1', 'de');
+  const { options } = await streamOptionsOfItem(client, { id: 'e', name: 'Home' } as MediaServerEntry, '1', 'de');
   expect(options).toMatchObject([
     {
       title: 'Home · 4K',

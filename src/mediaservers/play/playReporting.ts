@@ -4,7 +4,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 import type { MediaServerClient, PlaybackReport } from '../client/mediaServerClient';
 import type { ServerPlays } from './serverPlay';
 
-export interface PlayReadings {
+export interface PlaybackGetters {
   /** In seconds. */
   position(): number;
   paused(): boolean;
@@ -27,9 +27,9 @@ const PROGRESS_MS = 10_000;
  * Reports a play to its server: the start, the position every ten seconds and after a pause or seek, the watched mark,
  * and the end. Also reports the play as stopped when the page closes, and while it is paused and the app is hidden.
  */
-export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, services: ReportingServices) {
+export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters, services: ReportingServices) {
   const { plays, clock } = services;
-  const positionMs = () => Math.max(0, readings.position()) * 1000;
+  const positionMs = () => Math.max(0, getters.position()) * 1000;
   let isRunning = false;
   let wasPaused: boolean | undefined;
   let hasSought = false;
@@ -38,7 +38,7 @@ export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, s
 
   /** Failures are ignored, since the next report replaces this one. */
   function send(request: (client: MediaServerClient, report: PlaybackReport) => Promise<void>): void {
-    const report = { ...ref, positionMs: positionMs(), isPaused: readings.paused() };
+    const report = { ...ref, positionMs: positionMs(), isPaused: getters.paused() };
     plays
       .clientOf(ref.entryId)
       .then((client) => (client ? request(client, report) : undefined))
@@ -53,17 +53,17 @@ export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, s
     send((client, report) => (runs ? client.reportPlaying(report) : client.reportStopped(report, { keepPlayed })));
   }
 
-  const updateRunning = () => setRunning(!(services.isHidden() && readings.paused()));
+  const updateRunning = () => setRunning(!(services.isHidden() && getters.paused()));
 
   function tick(): void {
     endTick = clock.after(TICK_MS, tick);
     if (plays.serverPlayStopped(ref)) return;
-    if (!plays.finished.has(ref) && readings.finished()) {
+    if (!plays.finished.has(ref) && getters.finished()) {
       plays.finished.add(ref);
       send((client) => client.setPlayed(ref.itemId, true));
     }
     updateRunning();
-    const paused = readings.paused();
+    const paused = getters.paused();
     const isDue = hasSought || paused !== (wasPaused ?? paused) || clock.now() - reportedAt >= PROGRESS_MS;
     wasPaused = paused;
     if (!isRunning || !isDue) return;

@@ -2,7 +2,7 @@ import { type Clock, systemClock, withinBudget } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { omitNullish } from '#/core/values/records';
 import type { MediaServerClient } from '../client/mediaServerClient';
-import { progressNotices } from '../progressNotices';
+import { progressEvents } from '../progressEvents';
 import { clientForEntry } from '../registry/mediaServerRegistry';
 import { serverResumeSeconds } from '../rules/serverItems';
 import { serverStreamOptions } from './streamOptions';
@@ -38,7 +38,7 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
     const client = await clientOf(ref.entryId);
     const keepPlayed = !failed && finished.has(ref);
     await client?.reportStopped({ ...ref, positionMs, failed }, { keepPlayed }).catch(() => {});
-    if (!failed) progressNotices.emit(ref.entryId);
+    if (!failed) progressEvents.emit(ref.entryId);
     if (ref.method === 'transcode') await client?.stopEncoding(ref.playSessionId).catch(() => {});
   }
 

@@ -14,7 +14,7 @@ import { SAMPLE_PASSWORD, type Switches } from '../../../samples/servers/state';
 import { directHttp } from '../../../tests/support/directHttp';
 import { DIRECT_PLAY_PROFILE } from '../client/deviceProfile';
 import { createMediaServerRegistry } from '../registry/mediaServerRegistry';
-import { optionsOfItem } from './serverSources';
+import { streamOptionsOfItem } from './serverSources';
 
 // Tests how the app copes with settings that a server's owner may choose. The sample server behaves like the real ones.
 
@@ -69,7 +69,7 @@ test.each([
   const switches = { usualVoice: 'fre', showsPictureSubtitle: true, canPlayDirectly: false } as const;
   const { entry, client } = await link(switches);
   const { id } = await turn<{ id: string }>('item', { name: 'Neon Harbor' });
-  const [option] = (await optionsOfItem(client, entry, id, language)).options;
+  const [option] = (await streamOptionsOfItem(client, entry, id, language)).options;
   expect(option?.mediaServer).toMatchObject({ method: 'transcode', audioStreamIndex: audio });
   expect(option?.mediaServer).not.toHaveProperty('subtitleStreamIndex');
   const asked = new URL(option!.url).searchParams;
@@ -79,7 +79,7 @@ test.each([
 test('an unconverted file has the preferred audio track, in case it has to be converted later', async () => {
   const { entry, client } = await link({ usualVoice: 'fre' });
   const { id } = await turn<{ id: string }>('item', { name: 'Neon Harbor' });
-  const [option] = (await optionsOfItem(client, entry, id, 'en')).options;
+  const [option] = (await streamOptionsOfItem(client, entry, id, 'en')).options;
   expect(option?.mediaServer).toMatchObject({ method: 'direct', preferredAudioIndex: 1 });
 });
 

@@ -33,7 +33,7 @@ export async function withBudget<Item>(
  * Returns the streams that a server offers for an item. Converted streams have a single audio track, so a second
  * request asks for the preferred language and no burned-in subtitles. It needs the file's id from the first response.
  */
-export async function optionsOfItem(
+export async function streamOptionsOfItem(
   client: MediaServerClient,
   entry: MediaServerEntry,
   itemId: string,
@@ -79,7 +79,7 @@ export function findServerSources(
     const client = await mediaServerRegistry.clientFor(profileId, entry);
     const itemId = client && (await matchOnServer(client, entry.id, target));
     if (!client || !itemId) return [];
-    const { options, errorCode } = await optionsOfItem(client, entry, itemId, target.audioLanguage);
+    const { options, errorCode } = await streamOptionsOfItem(client, entry, itemId, target.audioLanguage);
     if (options.length > 0) return options;
     const code = errorCode === null ? 'EMPTY' : /^[a-z]{1,40}$/i.test(errorCode) ? errorCode.toUpperCase() : 'ERROR';
     sessionBreadcrumbs.mediaServer(`media_server:PlaybackInfo:${code}`);

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import { systemClock } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { currentAppState, onAppStateChange, onPageUnload } from '#/platform/device/appState';
-import { type PlayReadings, type ReportingServices, startPlayReporting } from './playReporting';
+import { type PlaybackGetters, type ReportingServices, startPlayReporting } from './playReporting';
 import { serverPlays } from './serverPlay';
 
 const SERVICES: ReportingServices = {
@@ -14,9 +14,12 @@ const SERVICES: ReportingServices = {
 };
 
 /** Reports playback of a server's file to that server. */
-export function useMediaServerReporting(ref: ServerPlayRef | undefined, readings: PlayReadings): { noteSeek(): void } {
+export function useMediaServerReporting(
+  ref: ServerPlayRef | undefined,
+  getters: PlaybackGetters,
+): { noteSeek(): void } {
   const reporting = useRef<{ noteSeek(): void }>(undefined);
-  const start = useEffectEvent((play: ServerPlayRef) => startPlayReporting(play, readings, SERVICES));
+  const start = useEffectEvent((play: ServerPlayRef) => startPlayReporting(play, getters, SERVICES));
   useEffect(() => {
     if (!ref) return;
     const started = start(ref);

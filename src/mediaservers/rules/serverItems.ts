@@ -94,7 +94,7 @@ export function providerId(item: ServerItem, provider: Provider): string | null 
 
 export const imdbOfServerItem = (item: ServerItem): string | null => providerId(item, 'imdb');
 
-export interface TitleIds {
+export interface TitleProviderIds {
   imdbId?: string | undefined;
   tvdbId?: string | undefined;
   tmdbId?: string | undefined;
@@ -108,7 +108,7 @@ export interface TitleIds {
 export function matchByIds(
   items: readonly ServerItem[],
   kind: 'Movie' | 'Series',
-  query: TitleIds & { yearCheck: boolean },
+  query: TitleProviderIds & { yearCheck: boolean },
 ): string | null {
   const yearFits = ({ ProductionYear }: ServerItem) =>
     !query.yearCheck || !query.year || !ProductionYear || Math.abs(ProductionYear - query.year) <= 1;

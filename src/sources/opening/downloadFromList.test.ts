@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { DownloadsState } from '#/downloads/downloadsState';
-import { titleOf } from '#/downloads/downloadTypes';
+import { titleRouteParams } from '#/downloads/downloadTypes';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { downloadFromList } from './downloadFromList';
 
@@ -57,5 +57,5 @@ test.each<[StreamsRouteParams, string]>([
 ])('%j is saved as "%s", also from another source after a failed download', async (route, key) => {
   const [saved] = (await download('http://host/film.mkv', {}, route)).requests;
   expect(saved?.key).toBe(key);
-  expect((await download('http://host/film.mkv', {}, titleOf(saved!))).requests).toEqual([saved]);
+  expect((await download('http://host/film.mkv', {}, titleRouteParams(saved!))).requests).toEqual([saved]);
 });

@@ -5,7 +5,7 @@ import {
   buildContinueWatchingList,
   type ContinueWatchingItem,
   filterTrackerContinueWatching,
-  MAX_CONTINUED,
+  MAX_CONTINUE_WATCHING,
 } from '#/library/continue/continueWatchingList';
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
 import { useEpisodeSignals } from '#/library/episodes/useEpisodeSignals';
@@ -57,7 +57,7 @@ export function useContinueFeed(): ContinueFeed {
   const list = buildContinueWatchingList(history, episodeSignals, dismissals, library);
   const wanted = { showSimklContinueWatchingOnHome, showPindleContinueWatchingOnHome };
   const allowed = useAllowedTitles(filterTrackerContinueWatching(list, wanted));
-  const entries = useWithTitles(allowed.slice(0, MAX_CONTINUED));
+  const entries = useWithTitles(allowed.slice(0, MAX_CONTINUE_WATCHING));
   return {
     entries,
     episodeSignals,

@@ -7,7 +7,7 @@ import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { TrackerDescriptor, TrackerStatus } from '../trackerRegistry';
 import type { TrackerPinStart } from '../trackerServices';
-import type { TrackerPageState } from './trackerPage';
+import type { TrackerPageState } from './trackerPageStore';
 import { DEFAULT_CODE_LIFETIME_SECONDS } from './trackerPolling';
 
 interface ConnectCardProps {

@@ -24,7 +24,7 @@ import { useRelativeTime } from './syncedAgo';
 import { TrackerAccountCard } from './TrackerAccountCard';
 import { TrackerConnectCard } from './TrackerConnectCard';
 import { TrackerStats } from './TrackerStatChip';
-import { createTrackerPage, type TrackerPage, type TrackerPageState } from './trackerPage';
+import { createTrackerPageStore, type TrackerPageState, type TrackerPageStore } from './trackerPageStore';
 
 interface TrackerDetailProps {
   info: TrackerDescriptor;
@@ -47,7 +47,7 @@ function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { prof
   const { status, error } = tracker;
   const syncedAgo = useRelativeTime(status?.lastSyncAt);
   const [page] = useState(() =>
-    createTrackerPage({
+    createTrackerPageStore({
       info,
       profileId,
       tracker,
@@ -120,7 +120,7 @@ interface LinkedGroupsProps extends TrackerDetailProps {
   tracker: TrackerState;
   status: TrackerStatus;
   syncedAgo: string;
-  page: TrackerPage;
+  page: TrackerPageStore;
   state: TrackerPageState;
 }
 

@@ -12,7 +12,7 @@ import { resolveServerImdb } from '../../play/serverImdb';
 import { type ServerItem, serverDetailsLine } from '../../rules/serverItems';
 import { MS_TEXT } from '../../rules/serverTexts';
 import { allowedItems, requestItems } from './shownItems';
-import { type Opening, useServerPlay } from './useServerPlay';
+import { type OpenAttempt, useServerPlay } from './useServerPlay';
 
 const MAX_EPISODES = 80;
 const MAX_MEMBERS = 100;
@@ -69,37 +69,37 @@ export function useServerItemOpener() {
     return false;
   };
 
-  async function seasonsSheet(opening: Opening, series: ServerItem): Promise<Sheet> {
-    const seasons = await opening.client.seasons(series.Id);
+  async function seasonsSheet(attempt: OpenAttempt, series: ServerItem): Promise<Sheet> {
+    const seasons = await attempt.client.seasons(series.Id);
     const sheet: Sheet = {
       title: series.Name || t('Seasons'),
       actions: seasons.map((season) => ({ label: season.name, onPress: () => showSeason(season).catch(failed) })),
     };
     async function showSeason(season: ServerSeason) {
       const { index, name } = season;
-      const episodes = (await opening.client.episodes(series.Id, index ?? season))
+      const episodes = (await attempt.client.episodes(series.Id, index ?? season))
         .slice(0, MAX_EPISODES)
         .map((episode) => ({
           label: episodeLabel(episode),
-          onPress: () => playItem(opening, episode, episodeOf(episode, series.Name)),
+          onPress: () => playItem(attempt, episode, episodeOf(episode, series.Name)),
         }));
       const back = { label: t('Seasons'), icon: ChevronLeft, onPress: () => show(sheet) };
-      if (opening.isCurrent()) show({ title: `${series.Name || 'Show'}: ${name}`, actions: [back, ...episodes] });
+      if (attempt.isCurrent()) show({ title: `${series.Name || 'Show'}: ${name}`, actions: [back, ...episodes] });
     }
     return sheet;
   }
 
-  async function filmSheet(opening: Opening, item: ServerItem): Promise<Sheet> {
-    const film = (await opening.client.item(item.Id).catch(() => null)) ?? item;
+  async function filmSheet(attempt: OpenAttempt, item: ServerItem): Promise<Sheet> {
+    const film = (await attempt.client.item(item.Id).catch(() => null)) ?? item;
     const title = item.Name || t('Video');
     return {
       title,
       subtitle: [serverDetailsLine(film), MS_TEXT.unmatchedNote].filter(Boolean).join('\n\n'),
-      actions: [{ label: t('Play'), icon: Play, onPress: () => playItem(opening, film, { type: 'movie', title }) }],
+      actions: [{ label: t('Play'), icon: Play, onPress: () => playItem(attempt, film, { type: 'movie', title }) }],
     };
   }
 
-  async function collectionSheet({ client, entry }: Opening, collection: ServerItem): Promise<Sheet> {
+  async function collectionSheet({ client, entry }: OpenAttempt, collection: ServerItem): Promise<Sheet> {
     const query = { parentId: collection.Id, types: ['Movie', 'Series'], limit: MAX_MEMBERS };
     const members = await allowedItems(client, (await requestItems(client, query)).items);
     return {
@@ -111,31 +111,35 @@ export function useServerItemOpener() {
     };
   }
 
-  async function open(opening: Opening, item: ServerItem): Promise<void> {
+  async function open(attempt: OpenAttempt, item: ServerItem): Promise<void> {
     const { Type, Name, SeriesId } = item;
     // If the series fails to load, the episode plays, but isn't saved to the history.
-    const title = Type === 'Episode' && SeriesId ? await opening.client.seriesItem(SeriesId).catch(() => null) : item;
+    const title = Type === 'Episode' && SeriesId ? await attempt.client.seriesItem(SeriesId).catch(() => null) : item;
     const imdbId = (title && title.Type !== 'Episode' && (await resolveServerImdb(title))) || undefined;
-    if (!opening.isCurrent()) return;
+    if (!attempt.isCurrent()) return;
     if (imdbId && (Type === 'Movie' || Type === 'Series')) {
       return navigation.navigate('Metadata', { id: imdbId, type: Type === 'Movie' ? 'movie' : 'series' });
     }
     if (Type === 'Movie' || Type === 'Series' || Type === 'BoxSet') {
-      const sheet = await { Movie: filmSheet, Series: seasonsSheet, BoxSet: collectionSheet }[Type](opening, item);
-      return opening.isCurrent() ? show(sheet) : undefined;
+      const sheet = await { Movie: filmSheet, Series: seasonsSheet, BoxSet: collectionSheet }[Type](attempt, item);
+      return attempt.isCurrent() ? show(sheet) : undefined;
     }
     const film = { type: 'movie', title: Name || t('Video') } as const;
     const played = Type === 'Episode' ? episodeOf(item, item.SeriesName || Name) : film;
     // Loads the item again, since the user may have continued it on another device.
-    const fresh = await opening.client.item(item.Id).catch(() => null);
-    await playItem(opening, fresh ?? item, { ...played, imdbId, poster: imdbId && metahubPosterUrl(imdbId) });
+    const fresh = await attempt.client.item(item.Id).catch(() => null);
+    await playItem(attempt, fresh ?? item, { ...played, imdbId, poster: imdbId && metahubPosterUrl(imdbId) });
   }
 
   /** Returns false if the server failed. */
   function openServerItem(client: MediaServerClient, entry: MediaServerEntry, item: ServerItem): Promise<boolean> {
-    const opening: Opening = { client, entry, isCurrent: () => latest.current === opening && navigation.isFocused() };
-    latest.current = opening;
-    return open(opening, item).then(() => true, failed);
+    const attempt: OpenAttempt = {
+      client,
+      entry,
+      isCurrent: () => latest.current === attempt && navigation.isFocused(),
+    };
+    latest.current = attempt;
+    return open(attempt, item).then(() => true, failed);
   }
 
   const sheet = <KinzoActionSheet {...content} onClose={() => setContent((last) => ({ ...last, visible: false }))} />;

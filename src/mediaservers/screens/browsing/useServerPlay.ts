@@ -10,7 +10,7 @@ import { TriangleAlert } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import type { MediaServerClient } from '../../client/mediaServerClient';
 import { stopActiveServerPlay } from '../../play/serverPlay';
-import { optionsOfItem } from '../../play/serverSources';
+import { streamOptionsOfItem } from '../../play/serverSources';
 import type { ServerStreamOption } from '../../play/streamOptions';
 import { newerPositionSeconds, type ServerItem } from '../../rules/serverItems';
 import { MS_TEXT, playbackErrorMessage } from '../../rules/serverTexts';
@@ -27,7 +27,7 @@ interface ServerPlayTitle {
 }
 
 /** The server of an item that is being opened. `isCurrent` is false once the user has left or opened another item. */
-export interface Opening {
+export interface OpenAttempt {
   client: MediaServerClient;
   entry: MediaServerEntry;
   isCurrent(): boolean;
@@ -73,7 +73,7 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
     });
   }
 
-  return async function playItem({ client, entry, isCurrent }: Opening, item: ServerItem, title: ServerPlayTitle) {
+  return async function playItem({ client, entry, isCurrent }: OpenAttempt, item: ServerItem, title: ServerPlayTitle) {
     const fail = (error: unknown, errorCode?: string | null) => {
       reportMediaServerFailure('playback', error, 'step=playback_info');
       // An error code shows that the server has responded, so it isn't offline.
@@ -83,7 +83,7 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
       if (isCurrent()) showDialog({ ...words, icon: TriangleAlert });
     };
     const { audioLanguage } = settings.getState().settings;
-    const result = await optionsOfItem(client, entry, item.Id, audioLanguage).catch(fail);
+    const result = await streamOptionsOfItem(client, entry, item.Id, audioLanguage).catch(fail);
     if (!result || !isCurrent()) return;
     const { options, errorCode } = result;
     const { imdbId, season, episode } = title;

@@ -22,7 +22,7 @@ import { deviceName, mediaServerRegistry, newId } from '../../registry/mediaServ
 import { MS_TEXT } from '../../rules/serverTexts';
 import { useMediaServers } from '../../useMediaServers';
 import { MediaServerLogo } from '../MediaServerLogo';
-import { AddressStep, FoundServers, HandoffStep, QuickStep, serverLine } from './linkSteps';
+import { AddressStep, DiscoveredServers, HandoffStep, QuickConnectStep, serverLabel } from './linkSteps';
 import { createLinkStore } from './linkStore';
 import { SignInStep } from './SignInStep';
 
@@ -115,7 +115,7 @@ export function MediaServerLinkFlow(props: LinkFlowProps) {
         </View>
         <View style={styles.line}>
           <Text selectable style={styles.lead}>
-            {lead || (server && serverLine(flavor, server.address))}
+            {lead || (server && serverLabel(flavor, server.address))}
           </Text>
           {server && !waiting && !entry && (
             <NimboButton
@@ -127,10 +127,10 @@ export function MediaServerLinkFlow(props: LinkFlowProps) {
             />
           )}
         </View>
-        {!server && !entry && <FoundServers found={found} disabled={busy !== null} onPick={pick} />}
+        {!server && !entry && <DiscoveredServers found={found} disabled={busy !== null} onPick={pick} />}
         {!server && <AddressStep link={link} address={address} onChange={setAddress} />}
         {server && <SignInStep link={link} server={server} lastUser={entry?.userName} />}
-        {waiting?.kind === 'quick' && <QuickStep code={waiting.code} onCancel={link.cancel} />}
+        {waiting?.kind === 'quick' && <QuickConnectStep code={waiting.code} onCancel={link.cancel} />}
         {waiting?.kind === 'handoff' && (
           <HandoffStep expiresAt={waiting.expiresAt} serverName={entry?.name ?? ''} onCancel={link.cancel} />
         )}

@@ -7,7 +7,7 @@ import { FormField } from '#/ui/form/FormField';
 import { KeyRound, LogIn, Plus, Smartphone } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import type { ServerLink, SignInOffer } from './linkStore';
+import type { LinkStore, SignInTarget } from './linkStore';
 import { NO_AUTOCORRECT, stepStyles } from './stepStyles';
 
 interface UserTileProps {
@@ -46,8 +46,8 @@ export function SignInStep({
   server,
   lastUser,
 }: {
-  link: ServerLink;
-  server: SignInOffer;
+  link: LinkStore;
+  server: SignInTarget;
   lastUser?: string | undefined;
 }) {
   const styles = useThemedStyles(themedStyles);

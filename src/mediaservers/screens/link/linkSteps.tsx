@@ -13,10 +13,10 @@ import { handoffCountdown } from '../../handoff/handoffText';
 import type { DiscoveredServer } from '../../registry/mediaServerDiscovery';
 import { addressParts } from '../../rules/serverAddresses';
 import { MediaServerLogo } from '../MediaServerLogo';
-import type { ServerLink } from './linkStore';
+import type { LinkStore } from './linkStore';
 import { NO_AUTOCORRECT, stepStyles } from './stepStyles';
 
-export const serverLine = (flavor: MediaServerFlavor, address: string): string =>
+export const serverLabel = (flavor: MediaServerFlavor, address: string): string =>
   `${flavorName(flavor)} · ${addressParts(address)?.authority ?? address}`;
 
 function Waiting({ text }: { text: string }) {
@@ -37,7 +37,7 @@ interface FoundServersProps {
   onPick: (address: string) => void;
 }
 
-export function FoundServers({ found, disabled, onPick }: FoundServersProps) {
+export function DiscoveredServers({ found, disabled, onPick }: FoundServersProps) {
   const styles = useThemedStyles(themedStyles);
   const step = useThemedStyles(stepStyles);
   const { textMuted } = useThemeColors();
@@ -62,7 +62,7 @@ export function FoundServers({ found, disabled, onPick }: FoundServersProps) {
               {name}
             </Text>
             <Text numberOfLines={1} style={step.note}>
-              {serverLine(flavor, address)}
+              {serverLabel(flavor, address)}
             </Text>
           </View>
           <ChevronRight size={16} color={textMuted} />
@@ -73,7 +73,7 @@ export function FoundServers({ found, disabled, onPick }: FoundServersProps) {
 }
 
 interface AddressStepProps {
-  link: ServerLink;
+  link: LinkStore;
   address: string;
   onChange: (address: string) => void;
 }
@@ -102,7 +102,7 @@ export function AddressStep({ link, address, onChange }: AddressStepProps) {
   );
 }
 
-export function QuickStep({ code, onCancel }: { code: string; onCancel: () => void }) {
+export function QuickConnectStep({ code, onCancel }: { code: string; onCancel: () => void }) {
   const styles = useThemedStyles(themedStyles);
   return (
     <>

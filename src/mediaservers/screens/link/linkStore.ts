@@ -19,7 +19,7 @@ import {
 } from './approvalWaits';
 import { type AddressServices, checkAddress, type FoundServer } from './checkAddress';
 
-export interface SignInOffer extends FoundServer {
+export interface SignInTarget extends FoundServer {
   client: SignInClient;
   hasQuickConnect: boolean;
   /** The users that Emby lists for signing in. */
@@ -28,7 +28,7 @@ export interface SignInOffer extends FoundServer {
 
 interface LinkState {
   /** Null on the first step, while the address is entered. */
-  server: SignInOffer | null;
+  server: SignInTarget | null;
   waiting: { kind: 'quick'; code: string } | { kind: 'handoff'; expiresAt: number } | null;
   busy: 'address' | 'password' | 'quick' | 'handoff' | null;
   error: string | undefined;
@@ -82,7 +82,7 @@ function addressesAfter(
   return { address, ...(awayAddress && { awayAddress }) };
 }
 
-export type ServerLink = ReturnType<typeof createLinkStore>;
+export type LinkStore = ReturnType<typeof createLinkStore>;
 
 /** Links a server, or signs in to `entry` again. Only one attempt runs at a time, and a cancelled one has no effect. */
 export function createLinkStore(
@@ -93,7 +93,7 @@ export function createLinkStore(
   const { clock, handoff, report } = services;
   const deviceId = services.newId();
   /** Whether another device can approve the sign-in. On Jellyfin, this needs Quick Connect. */
-  const offersHandoff = (server: SignInOffer | null) =>
+  const offersHandoff = (server: SignInTarget | null) =>
     !!entry &&
     services.hasAccount() &&
     handoff.handoffAvailable(flavor) &&
@@ -129,7 +129,7 @@ export function createLinkStore(
     store.setState({ busy: null, waiting: null });
   }
 
-  async function save(server: SignInOffer, auth: MediaServerAuth, isCurrent: () => boolean, typedName = '') {
+  async function save(server: SignInTarget, auth: MediaServerAuth, isCurrent: () => boolean, typedName = '') {
     if (!isCurrent()) return undefined;
     const { token, userId } = auth;
     const who = { serverId: auth.serverId || server.serverId, userId, userName: auth.userName || typedName };
@@ -157,7 +157,7 @@ export function createLinkStore(
     return true;
   }
 
-  const startQuickConnect = (server: SignInOffer) =>
+  const startQuickConnect = (server: SignInTarget) =>
     attempt('quick', async (isCurrent) => {
       const { client } = server;
       let step: 'initiate' | 'connect' = 'initiate';
@@ -177,7 +177,7 @@ export function createLinkStore(
     });
 
   async function continueWith(addressText: string): Promise<void> {
-    let reached: SignInOffer | undefined;
+    let reached: SignInTarget | undefined;
     await attempt('address', async (isCurrent) => {
       const found = await checkAddress(addressText, target, services);
       if ('problem' in found) return found.problem;
@@ -196,7 +196,7 @@ export function createLinkStore(
     if (entry && reached?.hasQuickConnect && !offersHandoff(reached)) await startQuickConnect(reached);
   }
 
-  const signInByPassword = (server: SignInOffer, userName: string, password: string) =>
+  const signInByPassword = (server: SignInTarget, userName: string, password: string) =>
     attempt('password', async (isCurrent) => {
       const name = userName.trim();
       if (!name) return t('Enter your user name.');
@@ -210,7 +210,7 @@ export function createLinkStore(
       }
     });
 
-  const startHandoff = (server: SignInOffer) =>
+  const startHandoff = (server: SignInTarget) =>
     attempt('handoff', async (isCurrent) => {
       if (!entry) return undefined;
       const { client } = server;

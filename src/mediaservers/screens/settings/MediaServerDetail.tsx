@@ -12,7 +12,7 @@ import { MS_TEXT, signInButtonLabel, statusLabel } from '../../rules/serverTexts
 import { type LinkedServer, useMediaServers } from '../../useMediaServers';
 import { MediaServerLogo } from '../MediaServerLogo';
 import { ServerLibraries } from './ServerLibraries';
-import { CodeApproval, SignInRequests } from './signInApprovals';
+import { QuickConnectApproval, SignInRequests } from './signInApprovals';
 
 const TONES: Partial<Record<MediaServerStatus, StatusTone>> = {
   ONLINE: 'ok',
@@ -124,7 +124,7 @@ export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProp
             last={!isApproving}
           />
         )}
-        {canApprove && isApproving && <CodeApproval entry={entry} />}
+        {canApprove && isApproving && <QuickConnectApproval entry={entry} />}
       </SettingsGroup>
       <DetailDangerButton
         label={isUnlinking ? t('Unlinking…') : t('Unlink {name}', { name })}

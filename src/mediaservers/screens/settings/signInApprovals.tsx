@@ -114,7 +114,7 @@ async function approvalProblem(client: MediaServerClient | null, code: string): 
 }
 
 /** Approves the Quick Connect code that another device shows. */
-export function CodeApproval({ entry }: { entry: MediaServerEntry }) {
+export function QuickConnectApproval({ entry }: { entry: MediaServerEntry }) {
   const { getClient } = useMediaServers();
   const [text, setText] = useState('');
   const [isApproving, setApproving] = useState(false);

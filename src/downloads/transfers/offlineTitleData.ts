@@ -9,7 +9,7 @@ const AT_A_TIME = 4;
 type TitleInfo = Pick<DownloadRequest, 'imdbId' | 'type' | 'episode'>;
 
 /** Stores what a downloaded title needs offline: its poster, and whether it is for kids. */
-export function createSavedTitles(services: ManagerServices, notify: () => void) {
+export function createOfflineTitleData(services: ManagerServices, notify: () => void) {
   const { files, records, getMetadata } = services;
   const { ensureArt, releaseArt } = createPosterCopies(services, notify);
 

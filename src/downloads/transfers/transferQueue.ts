@@ -2,12 +2,12 @@ import { downloadFailure } from '#/core/reports/failures';
 import type { DownloadTask } from '#/platform/transfers/downloads';
 import {
   INTERRUPTED,
-  LAUNCH_FAILED,
   loggableText,
-  NEVER_BEGAN,
   PLACEHOLDER_MESSAGE,
   redactUrls,
   STALLED,
+  START_FAILED,
+  START_TIMED_OUT,
   TRANSFER_FAILED,
 } from '../downloadErrors';
 import type { DownloadRecord, DownloadRequest } from '../downloadTypes';
@@ -19,7 +19,7 @@ import {
   MAX_ACTIVE_DOWNLOADS,
   MIN_FREE_BYTES,
   nextSpeedSample,
-  plainPath,
+  pathFromUri,
   type SpeedSample,
   speedAndEta,
   transferId,
@@ -54,10 +54,10 @@ export const failedWith = (error: string, errorCode?: number): Partial<DownloadR
   errorCode,
 });
 
-export type LiveTransfers = ReturnType<typeof createLiveTransfers>;
+export type TransferQueue = ReturnType<typeof createTransferQueue>;
 
 /** The transfers of all profiles and the queue for their two slots. Writes the engine's reports to the records. */
-export function createLiveTransfers(services: ManagerServices, notify: () => void) {
+export function createTransferQueue(services: ManagerServices, notify: () => void) {
   const { engine, files, records, clock, report } = services;
   const live = new Map<string, Transfer>();
   /** Downloads that wait for a slot, oldest first. The engine keeps them paused, also across restarts. */
@@ -71,7 +71,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
   const watchdog = createDownloadWatchdog<Transfer>(clock, {
     stalled(transfer, phase) {
       report('download', { type: 'stall', code: phase });
-      end(transfer, failedWith(phase === 'prepare' ? NEVER_BEGAN : STALLED));
+      end(transfer, failedWith(phase === 'prepare' ? START_TIMED_OUT : STALLED));
     },
     flowChanged(transfer, flow) {
       transfer.sample = undefined;
@@ -165,7 +165,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
         id,
         url,
         headers,
-        path: plainPath(record.filePath),
+        path: pathFromUri(record.filePath),
         allowMetered: !wifiOnly,
         allowRoaming: !wifiOnly,
         metadata: { key, title },
@@ -180,7 +180,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
       const transfer = live.get(id);
       if (transfer) forget(transfer);
       waiting.delete(id);
-      patch(request, failedWith(LAUNCH_FAILED));
+      patch(request, failedWith(START_FAILED));
       return false;
     }
   }
@@ -196,7 +196,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
       const transfer = follow(profileId, record, task);
       if (task.state === 'FAILED') {
         // The engine has lost the task. `end` starts the next download.
-        end(transfer, failedWith(LAUNCH_FAILED));
+        end(transfer, failedWith(START_FAILED));
         return;
       }
       patch(transfer, { waitingForSlot: false });

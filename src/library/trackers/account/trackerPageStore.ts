@@ -46,7 +46,7 @@ const backendMessage = (failure: unknown) =>
   (failure as { response?: { data?: { message?: string } } } | null)?.response?.data?.message;
 
 /** The state of a tracker's account page: links the account, and offers to send titles that exist only in the app. */
-export function createTrackerPage(services: TrackerPageServices) {
+export function createTrackerPageStore(services: TrackerPageServices) {
   const { info, profileId, service, tracker, catchUp, storage, clock, openLink, showDialog, catchUpIcon } = services;
   const { id } = info;
   let isOpen = true;
@@ -198,4 +198,4 @@ export function createTrackerPage(services: TrackerPageServices) {
   };
 }
 
-export type TrackerPage = ReturnType<typeof createTrackerPage>;
+export type TrackerPageStore = ReturnType<typeof createTrackerPageStore>;

@@ -7,7 +7,7 @@ import type { TrackerCatchUpOffer } from '../trackerCatchUp';
 import { TRACKERS, type TrackerId, type TrackerStatus } from '../trackerRegistry';
 import type { TrackerPinPoll, TrackerPinStart } from '../trackerServices';
 import { formatRelativeTime } from './syncedAgo';
-import { createTrackerPage } from './trackerPage';
+import { createTrackerPageStore } from './trackerPageStore';
 import { pollFirstImport } from './trackerPolling';
 
 const connected = { configured: true, connected: true, enabled: true } as TrackerStatus;
@@ -30,7 +30,7 @@ function open(id: TrackerId, pin: Partial<TrackerPinStart> | Error = {}) {
     loading: Promise.resolve(),
   };
   const create = () =>
-    createTrackerPage({
+    createTrackerPageStore({
       info: TRACKERS[id],
       profileId: 'p1',
       storage,

@@ -3,4 +3,4 @@ import { createListeners } from '#/platform/subscription';
 /**
  * Emits an entry's id when its server's list of titles in progress has changed, after a play ended or marks were sent.
  */
-export const progressNotices = createListeners<[entryId: string]>('MediaServers');
+export const progressEvents = createListeners<[entryId: string]>('MediaServers');

@@ -17,7 +17,7 @@ interface Need {
  * Tracks which profiles need a full snapshot. Each of the backend's changes is fetched only once, so only a snapshot
  * can make up for a skipped one.
  */
-export function createSnapshotNeed(
+export function createRequiredSnapshots(
   { storage, clock, queues }: { storage: KeyValueStorage; clock: Clock; queues: LibraryQueues },
   onNeed: () => void,
 ) {
@@ -70,4 +70,4 @@ export function createSnapshotNeed(
   };
 }
 
-export type SnapshotNeed = ReturnType<typeof createSnapshotNeed>;
+export type RequiredSnapshots = ReturnType<typeof createRequiredSnapshots>;

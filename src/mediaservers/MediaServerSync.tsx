@@ -16,7 +16,7 @@ function sendMark(title: MarkedTitle, watched: boolean): void {
 }
 
 /** Sends watched marks to the linked servers. Profiles without servers load none of the code for them. */
-export function MediaServerHost() {
+export function MediaServerSync() {
   const hasServers = useSettings(({ settings }) => (settings.mediaServers?.length ?? 0) > 0);
   const work = useLoaded(hasServers && 'work', loadWork);
   useEffect(() => onTitleMarked(sendMark), []);
