@@ -7,7 +7,7 @@ import type { SavedTrackChoices, TrackCommand, TrackState } from '#/subtitles/tr
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { SourcePick } from '#/ui/navigation/routes';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
-import type { AfterFailure, PlayerErrorCode, SourceInfo } from './failures/playerErrors';
+import type { FailureOutcome, PlayerErrorCode, SourceInfo } from './failures/playerErrors';
 import type { FileChapter } from './segments/chapterTitles';
 import type { SkipSegments } from './segments/skipSegments';
 import type { EngineName, PlayerSession } from './session/playerSession';
@@ -52,7 +52,7 @@ export interface PlayerEngineInput {
   failedSources?: FailedSources | undefined;
   /** Reopens a torrent that the device's torrent engine has dropped. Resolves to null for other URLs. */
   reopenTorrent?: ((url: string) => Promise<ReopenedTorrent | null>) | undefined;
-  /** Where the source comes from and who chose it. `afterFailure` needs this to decide what follows an error. */
+  /** Where the source comes from and who chose it. `failureOutcome` needs this to decide what follows an error. */
   sourceInfo: SourceInfo;
   /** The video's skip segments. The video counts as watched from its credits on. */
   creditsSegmentsRef?: { readonly current: SkipSegments } | undefined;
@@ -68,7 +68,7 @@ export interface ReopenedTorrent {
 export interface PlayerError {
   code: PlayerErrorCode;
   message: string;
-  next: AfterFailure;
+  next: FailureOutcome;
   bothEnginesFailed?: boolean;
   /** The `errorType` under which telemetry received the error. */
   reportedType?: string;

@@ -12,7 +12,7 @@ import { useEngineState } from '#/playback/usePlayerEngine';
 import { EngineView } from '#/playback/view/EngineView';
 import { downloadKeyOf } from '#/sources/opening/downloadFromList';
 import { useRouteParams } from '#/ui/navigation/routes';
-import { ControlShades, PlayerControls } from './controls/PlayerControls';
+import { ControlsScrim, PlayerControls } from './controls/PlayerControls';
 import { TapSurface } from './controls/TapSurface';
 import { useControls } from './controls/useControls';
 import { EpisodePickerModal } from './episodes/EpisodePickerModal';
@@ -20,14 +20,14 @@ import { episodeSourcesParams } from './episodes/episodeList';
 import { useEpisodeList } from './episodes/useEpisodeList';
 import { useEpisodeSwitch } from './episodes/useEpisodeSwitch';
 import { PlayerFailure } from './failures/PlayerFailure';
-import { isHidden, LoadingCover } from './loading/LoadingCover';
+import { isVideoCovered, LoadingCover } from './loading/LoadingCover';
 import { PlayerNotices } from './notices/PlayerNotices';
 import { PlayerSourcePanel } from './panels/PlayerSourcePanel';
 import { SpeedPanel } from './panels/SpeedPanel';
 import { PartyOverlays } from './party/PartyOverlays';
 import { playsWithParty } from './party/partyRole';
 import { partyTitleOf } from './party/partyTitle';
-import { GateShade } from './party/StartGateViews';
+import { GateScrim } from './party/StartGateViews';
 import { usePartyMedia } from './party/usePartyMedia';
 import { usePartySync } from './party/usePartySync';
 import { playingTitle } from './playerRoute';
@@ -76,7 +76,7 @@ export function PlayerScreen() {
   const isArming = useWatchParty((party) => playsWithParty(party) && party.gate.kind === 'arming');
   const isCountingDown = useStore(sync, (view) => view.countdown !== null);
   const isGated = isArming || isCountingDown;
-  const hidesControls = useEngineState(playback, isHidden) && !isGated;
+  const hidesControls = useEngineState(playback, isVideoCovered) && !isGated;
 
   const isInParty = useWatchParty(playsWithParty);
   const areControlsHidden = useStore(controls, (state) => state.visibility === 'hidden');
@@ -89,8 +89,8 @@ export function PlayerScreen() {
   return (
     <View style={styles.screen}>
       <EngineView engine={engine} sparseProgress={areControlsHidden && !isInParty} />
-      {isGated && <GateShade />}
-      <ControlShades controls={controls} />
+      {isGated && <GateScrim />}
+      <ControlsScrim controls={controls} />
       <TapSurface gestures={gestures} controls={controls} />
       <PlayerSubtitles
         playback={playback}

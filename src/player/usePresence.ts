@@ -10,7 +10,7 @@ import { isRunning } from '#/playback/engine/engineTransitions';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import type { Playback } from './playback';
 import { routeIdentity } from './playerRoute';
-import { startWatchTime } from './watchTime';
+import { countWatchTime } from './watchTime';
 
 /** Sends the playing title to friends, and the watch time to the backend. Guest accounts send nothing. */
 export function usePresence(route: PlayerRouteParams, playback: Playback): void {
@@ -34,7 +34,7 @@ export function usePresence(route: PlayerRouteParams, playback: Playback): void 
 
   useEffect(() => {
     if (!isSignedIn || !contentId || !title) return;
-    return startWatchTime(
+    return countWatchTime(
       { contentId, type, title, season, episode, profileId },
       {
         clock: systemClock,

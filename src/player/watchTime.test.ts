@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { createSimulatedTime } from '../../tests/simulation/simulatedTime';
-import { type InsightsSession, startWatchTime } from './watchTime';
+import { countWatchTime, type InsightsSession } from './watchTime';
 
 /** `stretches` are seconds of playing, pausing, playing and so on. Then the player closes. */
 async function watch(...stretches: number[]) {
   const { clock, pass } = createSimulatedTime(1000);
   const sent: InsightsSession[] = [];
   let paused = true;
-  const close = startWatchTime(
+  const close = countWatchTime(
     { contentId: 'tt1', type: 'series', title: 'A title', season: 1, episode: 2, profileId: undefined },
     { clock, getPaused: () => paused, onPageUnload: () => () => {}, send: (checkpoint) => sent.push(checkpoint) },
   );
@@ -52,7 +52,7 @@ test('a clock that is set back by a day loses only the seconds until the next co
   const { clock, pass } = createSimulatedTime(86_400_000);
   const sent: number[] = [];
   let aheadMs = 0;
-  const close = startWatchTime(
+  const close = countWatchTime(
     { contentId: 'tt1', type: 'movie', title: 'A title', season: undefined, episode: undefined, profileId: undefined },
     {
       clock: { ...clock, now: () => clock.now() + aheadMs },

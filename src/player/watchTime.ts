@@ -42,7 +42,7 @@ interface WatchTimeServices {
 }
 
 /** Counts the seconds of playback and sends them in checkpoints. The returned function sends the last one. */
-export function startWatchTime(
+export function countWatchTime(
   viewing: Viewing,
   { clock, getPaused, onPageUnload, send }: WatchTimeServices,
 ): Unsubscribe {

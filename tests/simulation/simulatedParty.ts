@@ -258,7 +258,7 @@ export function createSimulatedParty(seed = 1) {
       openPlayer(resumeAt = 0, episode = party.getState().media?.episode) {
         party.getState().setPlace('film');
         const { playback, film } = createEngine(options, resumeAt);
-        const view = createStore(() => IN_SYNC);
+        const status = createStore(() => IN_SYNC);
         const transport = createTransport({ playback, clock, party: party.getState, showJump() {} });
         const report = (type: string, context: string) => reports.push(`${type} ${context}`);
         service.on('START_AT', transport.cancelResumeFallback);
@@ -266,9 +266,9 @@ export function createSimulatedParty(seed = 1) {
         const latencies = createEngineLatencies();
         const close = startPartySync(
           { playback, party, service, clock: ownClock, monotonicNow, latencies, report, showsRoomTitle },
-          view,
+          status,
         );
-        return { close, film, transport, view: view.getState, isPaused: playback.getPaused };
+        return { close, film, transport, status: status.getState, isPaused: playback.getPaused };
       },
     };
   }

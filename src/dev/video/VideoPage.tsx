@@ -3,8 +3,8 @@ import { Pressable, ScrollView, StyleSheet, Text, TextInput, View } from 'react-
 import { KinzoExoPlayerView } from '#/platform/video/KinzoExoPlayerView';
 import { KinzoMpvPlayerView } from '#/platform/video/KinzoMpvPlayerView';
 import type { VideoEvents, VideoProps, VideoSource, VideoViewHandle, VideoViewProps } from '#/platform/video/videoView';
+import { categorizePlayerError } from '#/playback/failures/categorizeFailure';
 import { noSwitchReason } from '#/playback/failures/errorPlan';
-import { categorizePlayerError } from '#/playback/failures/readFailure';
 
 const EVENTS: (keyof VideoEvents)[] = [
   'onLoad',

@@ -16,7 +16,7 @@ import type { LibraryItem } from '../items/libraryItem';
 import { TRACKER_LIST, type TrackerDescriptor } from '../trackers/trackerRegistry';
 
 // Decides for all screens which titles are in Continue Watching, in which order and with which episode. Two rules are
-// elsewhere: the player saves no progress of live channels (`isTitlePosition`), and screens filter titles for kids'
+// elsewhere: the player saves no progress of live channels (`countsAsProgress`), and screens filter titles for kids'
 // profiles (`useAllowedTitles`).
 
 export interface ContinueWatchingItem extends HistoryItem {

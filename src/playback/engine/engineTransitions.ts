@@ -5,7 +5,7 @@ import type { PlayerEngineInput } from '../engineTypes';
 import type { WatchdogSnapshot } from '../failures/playbackWatchdog';
 import { NO_RECOVERY, type Recovery } from '../failures/recovery';
 import { initialResumeGuard, resumeGuardAfterProgress } from '../progress/resumeRules';
-import { minTitleLength } from '../progress/titleLength';
+import { minTitleDuration } from '../progress/titleDuration';
 import type { EngineName, PrimaryStream, StreamLink } from '../session/playerSession';
 import { DEFAULT_HEADERS, mergeHeaders } from '../session/streamHeaders';
 import { getVideoContentType } from '../session/streamKinds';
@@ -51,7 +51,7 @@ export const playingUrl = (state: EngineState, stream: PrimaryStream): string =>
 export const isOnline = ({ network, hasCompanion }: EngineState, { url }: PrimaryStream): boolean =>
   hasCompanion && (network.isConnected || isFileUrl(url));
 
-export function viewSource(state: EngineState, input: PlayerEngineInput): VideoSource {
+export function videoSource(state: EngineState, input: PlayerEngineInput): VideoSource {
   const { session, mediaServer, type } = input;
   const { primary } = session;
   const { url: uri, headers } = playingLink(state, primary);
@@ -62,7 +62,7 @@ export function viewSource(state: EngineState, input: PlayerEngineInput): VideoS
     // host gets them.
     sharesHeaders: !mediaServer,
     isListedAsFilm: isMovieOrSeriesType(type),
-    minSeconds: minTitleLength(input),
+    minSeconds: minTitleDuration(input),
     responseHeaders: primary.responseHeaders,
     type: getVideoContentType(primary.url, primary.videoType),
     startPositionSeconds: state.openAt,

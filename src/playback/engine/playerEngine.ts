@@ -27,13 +27,13 @@ import {
   isLive,
   isRunning,
   livePosition,
-  viewSource,
+  videoSource,
 } from './engineTransitions';
-import { createNativeEvents } from './nativeEvents';
+import { createViewHandlers } from './viewHandlers';
 
 const SECOND_MS = 1000;
 const MIN_RATE_CHANGE = 0.000_001;
-/** State fields that `viewSource` reads. */
+/** State fields that `videoSource` reads. */
 const VIEW_SOURCE_FIELDS = ['freshLink', 'openAt', 'reconnect'] as const;
 
 const publicState = (state: EngineState) => ({
@@ -81,7 +81,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
 
   const firstState = initialState(firstInput, clock.now());
   const tracks = services.createTrackSession(trackInput(firstInput, firstState.activeEngine));
-  let source = viewSource(firstState, firstInput);
+  let source = videoSource(firstState, firstInput);
   const store = createStore<PlayerEngineState>(() => ({
     ...tracks.store.getState(),
     ...publicState(firstState),
@@ -126,7 +126,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
   }
 
   function followSource(): void {
-    const next = viewSource(engine.state, engine.input);
+    const next = videoSource(engine.state, engine.input);
     if (JSON.stringify(next) !== JSON.stringify(source)) source = next;
   }
 
@@ -324,7 +324,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
       attach(handle) {
         view = handle;
       },
-      handlers: createNativeEvents(engine, { progress, reports, errors, setPaused }),
+      handlers: createViewHandlers(engine, { progress, reports, errors, setPaused }),
     },
   };
   return { player, setInput, open };

@@ -16,11 +16,11 @@ import type { PlaybackContextFields } from '../reports/playbackContext';
 import type { PlaybackReports } from '../reports/playbackReports';
 import { normalizeStreamHeaders } from '../session/streamHeaders';
 import { isPlayableInternally } from '../session/streamKinds';
+import { categorizeFailure, type Failure } from './categorizeFailure';
 import { planForError } from './errorPlan';
-import { createFinalErrors } from './finalErrors';
-import { type PlayingLink, pickFreshLink, pickStartRefreshLink, trailAfterStart } from './linkRefresh';
+import { createFinalErrorHandler } from './finalErrorHandler';
+import { type PlayingSource, pickFreshLink, pickStartRefreshLink, trailAfterStart } from './linkRefresh';
 import { END_GRACE_S, type WatchdogAction } from './playbackWatchdog';
-import { type Failure, readFailure } from './readFailure';
 import { isHandlingError, NO_RECOVERY, type Recovery } from './recovery';
 import { ERROR_FINAL_DELAY_MS, START_TIMEOUT_MS, STARTUP_CHECK_MS } from './waits';
 
@@ -37,7 +37,7 @@ function streamVideoId({ videoId, catalogId, imdbId, season, episode }: PlayerEn
 /** Carries out what `planForError` and the watchdog decide. */
 export function createErrorPipeline(engine: EngineContext, progress: ProgressSaving, reports: PlaybackReports) {
   const { clock, log, queryStreams, isServerSignedOut } = engine.services;
-  const finalErrors = createFinalErrors(engine, reports);
+  const finalErrors = createFinalErrorHandler(engine, reports);
   const stream = () => engine.input.session.primary;
   /** True while a torrent is being reopened. Nothing is retried meanwhile, since there is no URL yet. */
   let isReopening = false;
@@ -69,7 +69,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     const { input } = engine;
     const { url: forUrl, addonId, infoHash, fileIdx } = stream();
     const url = playingUrl(engine.state, stream());
-    const playing: PlayingLink = {
+    const playing: PlayingSource = {
       url,
       addonId,
       infoHash,
@@ -189,7 +189,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
 
   function takeError(error: VideoFailure): void {
     progress.saveFinal();
-    const failure = readFailure(error, engine.state);
+    const failure = categorizeFailure(error, engine.state);
     const { activeEngine, firstByteMs = error.firstByteMs } = engine.state;
     engine.change({ contentClass: failure.contentClass, firstByteMs });
     const plan = planForError(failure, engine.state, engine.input, () => askWatchdog(failure), isServerSignedOut);

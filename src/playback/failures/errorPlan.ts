@@ -2,10 +2,10 @@ import type { EngineState } from '../engine/engineState';
 import { hasStarted, isLive, playingUrl } from '../engine/engineTransitions';
 import type { PlayerEngineInput } from '../engineTypes';
 import type { EngineName } from '../session/playerSession';
+import type { Failure } from './categorizeFailure';
 import { startLinkRefresh } from './linkRefresh';
 import { errorAtEnd, type RecoveryReason, type WatchdogAction } from './playbackWatchdog';
 import { type DeviceFault, PLAYER_ERRORS, type PlayerErrorCategory } from './playerErrors';
-import type { Failure } from './readFailure';
 
 type NoSwitchReason = 'no_other_engine' | 'engine_pref' | 'already_tried' | 'connection' | 'category';
 

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { categorizePlayerError } from './categorizeFailure';
 import { scrubErrorToken, unknownErrorToken } from './errorTokens';
 import { pickFreshLink, pickStartRefreshLink } from './linkRefresh';
-import { afterFailure } from './playerErrors';
-import { categorizePlayerError } from './readFailure';
+import { failureOutcome } from './playerErrors';
 
 test.each([
   [{ causeMessage: 'Response code: 404', errorCode: 'ERROR_CODE_DECODING_FAILED' }, 'http', 'source_gone'],
@@ -61,7 +61,7 @@ test.each([
   const where = { isLocal: false, fromMediaServer: false, inParty: false, canFindAgain: false };
   const dead = { bothEnginesFailed: false, deadAtStart: true, deadLink: true };
   const picked = { autoSwitch: true, appPick: true, failedBefore: 2 };
-  expect(afterFailure({ ...picked, ...where, ...source }, { ...dead, ...failure })).toBe(next);
+  expect(failureOutcome({ ...picked, ...where, ...source }, { ...dead, ...failure })).toBe(next);
 });
 
 test.each([

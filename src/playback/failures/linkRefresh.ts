@@ -1,7 +1,7 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { releaseTitleOf } from '#/addons/streams/sourceIdentity';
 
-export interface PlayingLink {
+export interface PlayingSource {
   url: string;
   addonId?: string | undefined;
   infoHash?: string | undefined;
@@ -11,7 +11,7 @@ export interface PlayingLink {
   channel?: string | undefined;
 }
 
-const isSameTorrentFile = (playing: PlayingLink, { infoHash, fileIdx }: AddonStream) =>
+const isSameTorrentFile = (playing: PlayingSource, { infoHash, fileIdx }: AddonStream) =>
   infoHash?.toLowerCase() === playing.infoHash?.toLowerCase() && fileIdx === playing.fileIdx;
 
 /** The URL without its query, which usually holds an expiring token. */
@@ -25,7 +25,7 @@ function baseAddress(url = ''): string | undefined {
  * are matched by their listed name first, since even the path of their URL may change. If the add-on still lists a
  * channel's playing URL, returns undefined, since there is no newer one.
  */
-export function pickFreshLink(playing: PlayingLink, streams: readonly AddonStream[]): AddonStream | undefined {
+export function pickFreshLink(playing: PlayingSource, streams: readonly AddonStream[]): AddonStream | undefined {
   if (!playing.addonId) return undefined;
   const listed = streams.filter(({ url, addonId }) => url && addonId === playing.addonId);
   const candidates = listed.filter(({ url }) => url !== playing.url);
@@ -40,7 +40,7 @@ export function pickFreshLink(playing: PlayingLink, streams: readonly AddonStrea
 }
 
 /** For links that fail before the start. If a torrent's add-on is unknown, its file may come from any add-on. */
-export function pickStartRefreshLink(playing: PlayingLink, streams: readonly AddonStream[]): AddonStream | undefined {
+export function pickStartRefreshLink(playing: PlayingSource, streams: readonly AddonStream[]): AddonStream | undefined {
   if (playing.addonId || !playing.infoHash) return pickFreshLink(playing, streams);
   return streams.find((stream) => stream.url && stream.url !== playing.url && isSameTorrentFile(playing, stream));
 }

@@ -24,14 +24,14 @@ interface ErrorKind {
    */
   fault: 'connection' | 'file' | 'unclear' | 'device';
   /**
-   * Before playback has started, this error means a dead source, after which `afterFailure` may choose the next one.
+   * Before playback has started, this error means a dead source, after which `failureOutcome` may choose the next one.
    */
   isDeadAtStart?: true;
 }
 
 /**
- * Why a film doesn't play. `readFailure` categorizes an error, `planForError` chooses a recovery, and `afterFailure`
- * decides what follows if none worked.
+ * Why a film doesn't play. `categorizeFailure` categorizes an error, `planForError` chooses a recovery, and
+ * `failureOutcome` decides what follows if none worked.
  *
  * Ordered by precision: if two kinds are known for one failure, the viewer sees the first.
  */
@@ -133,9 +133,9 @@ interface FailureInfo {
  * What follows a final error: search for the same release again, play the next source, open the source list with the
  * failed source marked as dead, or show the error, with or without a note that no source is left.
  */
-export type AfterFailure = 'findAgain' | 'nextSource' | 'markedInList' | 'shown' | 'shownNoneLeft';
+export type FailureOutcome = 'findAgain' | 'nextSource' | 'markedInList' | 'shown' | 'shownNoneLeft';
 
-export function afterFailure(source: SourceInfo, failure: FailureInfo): AfterFailure {
+export function failureOutcome(source: SourceInfo, failure: FailureInfo): FailureOutcome {
   if (source.canFindAgain) return 'findAgain';
   if (source.isLocal || source.fromMediaServer || source.inParty) return 'shown';
   if (source.autoSwitch && source.appPick && (failure.bothEnginesFailed || failure.deadAtStart)) {
@@ -144,7 +144,7 @@ export function afterFailure(source: SourceInfo, failure: FailureInfo): AfterFai
   return failure.deadLink ? 'markedInList' : 'shown';
 }
 
-export function playerErrorText(kind: PlayerErrorKind, next: AfterFailure): string {
+export function playerErrorText(kind: PlayerErrorKind, next: FailureOutcome): string {
   const text = t(PLAYER_ERRORS[kind].text);
   return next === 'shownNoneLeft' ? noSourceLeftText(text) : text;
 }

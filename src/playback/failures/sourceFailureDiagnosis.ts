@@ -1,6 +1,6 @@
 import { httpRequest } from '#/platform/http';
 import type { PlayerErrorKind } from './playerErrors';
-import { ADDON_PROBE_MS } from './waits';
+import { ADDON_PROBE_TIMEOUT_MS } from './waits';
 
 const KEPT_FAILURES = 12;
 
@@ -17,7 +17,7 @@ function hasFailingHost(): boolean {
 
 function isAddonReachable(manifestUrl: string): Promise<boolean> {
   const url = `${manifestUrl.replace(/\/manifest\.json$/i, '').replace(/\/$/, '')}/manifest.json`;
-  return httpRequest({ url, headers: { 'User-Agent': 'Kinzo/2.0' }, timeoutMs: ADDON_PROBE_MS }).then(
+  return httpRequest({ url, headers: { 'User-Agent': 'Kinzo/2.0' }, timeoutMs: ADDON_PROBE_TIMEOUT_MS }).then(
     ({ status }) => status >= 200 && status < 300,
     () => false,
   );

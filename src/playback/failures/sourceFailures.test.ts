@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { httpRequest } from '#/platform/http';
+import { isDeadLink } from './categorizeFailure';
 import { noSourceLeftText } from './playerErrors';
-import { isDeadLink } from './readFailure';
 import { withFailedSource } from './sourceFailover';
 import { diagnosePlaybackFailure, resetSourceFailures } from './sourceFailureDiagnosis';
 

@@ -7,7 +7,7 @@ export const STARTUP_CHECK_MS = 5000;
 /** Delay before an error is shown: the view may recover by itself, or the device may notice that it is offline. */
 export const ERROR_FINAL_DELAY_MS = 2000;
 /** Timeout for checking whether the add-on is down, while the error is already shown. */
-export const ADDON_PROBE_MS = 6000;
+export const ADDON_PROBE_TIMEOUT_MS = 6000;
 
 /** A film whose position hasn't advanced for this long counts as stalled. */
 export const STALLED_AFTER_MS = 2000;

@@ -10,7 +10,7 @@ import { playingUrl } from '../engine/engineTransitions';
 import type { PlayerEngineInput } from '../engineTypes';
 import { isFinishedPosition, trustSkipSegments } from '../segments/skipSegments';
 import { resumeGuardBlocksSave } from './resumeRules';
-import { guessedLength } from './titleLength';
+import { guessedDuration } from './titleDuration';
 
 /** Identifies the playing video in the history. */
 export type TrackedVideo = Pick<HistoryItem, 'imdbId' | 'season' | 'episode'> & { type: 'movie' | 'series' };
@@ -26,7 +26,7 @@ export function trackedVideo({ imdbId, type, season, episode }: PlayerEngineInpu
  * Whether `position` is progress in the title. False for live streams, placeholder clips and before a resume takes
  * effect.
  */
-export const isTitlePosition = (state: EngineState, position: number): boolean =>
+export const countsAsProgress = (state: EngineState, position: number): boolean =>
   state.liveVerdict === 'finite' &&
   !resumeGuardBlocksSave(state.resumeGuard, position) &&
   !isPlaceholderLength(state.duration, state.lengthFloor);
@@ -37,7 +37,7 @@ export function progressAt(
   state: EngineState,
   position: number,
 ): 'watching' | 'finished' | 'unclear' {
-  if (!isTitlePosition(state, position)) return 'unclear';
+  if (!countsAsProgress(state, position)) return 'unclear';
   // Drops segments that don't fit the file's length. `creditsSegmentsRef` still has them right after loading, since it
   // is one render behind.
   const credits = trustSkipSegments(input.creditsSegmentsRef?.current ?? [], state.duration);
@@ -45,11 +45,11 @@ export function progressAt(
   return position >= state.endCountsFrom ? 'finished' : 'unclear';
 }
 
-export const titleLength = (
+export const titleDuration = (
   { catalogRuntime }: PlayerEngineInput,
   { duration }: EngineState,
   position: number,
-): number => (duration > 0 ? duration : guessedLength(catalogRuntime, position));
+): number => (duration > 0 ? duration : guessedDuration(catalogRuntime, position));
 
 export const positionRow = (
   video: TrackedVideo,

@@ -4,7 +4,7 @@ import type { EngineContext } from '../engine/engineContext';
 import { isRunning } from '../engine/engineTransitions';
 import { trackedVideo } from './historyRow';
 
-export const ACCEPTED_AFTER_S = 60;
+export const SAVE_AFTER_S = 60;
 /** Smaller differences between positions are ignored, since the backend stores whole seconds. */
 const SAME_POSITION_S = 5;
 const AWAY_MS = 120_000;
@@ -25,10 +25,10 @@ export function createPositionGuard(engine: EngineContext) {
   const openedAt = engine.now().monotonic;
   let awayUntil = Number.NEGATIVE_INFINITY;
   // In a party, the film starts at the host's position, which is saved only after a minute.
-  let secondsToPlay = sourceInfo.inParty ? ACCEPTED_AFTER_S : 0;
+  let secondsToPlay = sourceInfo.inParty ? SAVE_AFTER_S : 0;
 
   function wait(): void {
-    secondsToPlay = ACCEPTED_AFTER_S;
+    secondsToPlay = SAVE_AFTER_S;
   }
 
   /** Restarts the minute, since the film must play without a pause before its position is saved. */

@@ -4,8 +4,8 @@ import { isSaveablePlaybackProgress, MIN_HISTORY_DURATION_SECONDS } from '#/libr
 import type { EngineContext } from '../engine/engineContext';
 import { isLive, playingLink, SETTLING_S } from '../engine/engineTransitions';
 import { createFinishedMarks } from './finishedMarks';
-import { isTitlePosition, positionRow, progressAt, sourceFields, titleLength, trackedVideo } from './historyRow';
-import { ACCEPTED_AFTER_S, createPositionGuard } from './positionGuard';
+import { countsAsProgress, positionRow, progressAt, sourceFields, titleDuration, trackedVideo } from './historyRow';
+import { createPositionGuard, SAVE_AFTER_S } from './positionGuard';
 import { isAlreadyAtResume, resumeTargetForSource } from './resumeRules';
 
 const AUTOSAVE_MS = 5000;
@@ -41,7 +41,7 @@ export function createProgressSaving(engine: EngineContext) {
     warnOfMissingId();
     const progress = progressAt(input, state, position);
     if (!video || progress === 'unclear' || !guard.maySavePosition()) return;
-    const duration = titleLength(input, state, position);
+    const duration = titleDuration(input, state, position);
     const isFinished = progress === 'finished';
     if (!isFinished && !isSaveablePlaybackProgress(position, duration)) return;
     const row = positionRow(video, input, { position: isFinished ? duration : position, duration, now: clock.now() });
@@ -60,7 +60,7 @@ export function createProgressSaving(engine: EngineContext) {
     const { time: position, duration } = state;
     if (!state.nowPlayingDue || state.paused || duration < MIN_HISTORY_DURATION_SECONDS) return;
     const video = trackedVideo(input);
-    if (!video || !isTitlePosition(state, position)) return;
+    if (!video || !countsAsProgress(state, position)) return;
     engine.change({ nowPlayingDue: false });
     const row = positionRow(video, input, { position, duration, now: clock.now() });
     library.reportNowPlaying(row, position, state.isRewatch);
@@ -94,7 +94,7 @@ export function createProgressSaving(engine: EngineContext) {
     if (pendingSeek === undefined && duration > 0 && pendingResume! > duration + RESUME_SLACK_S) {
       guard.wait();
       // Protects the saved position. Not in a party, which would wait for a member who still counts as resuming.
-      engine.change({ resumeGuard: engine.input.sourceInfo.inParty ? undefined : ACCEPTED_AFTER_S });
+      engine.change({ resumeGuard: engine.input.sourceInfo.inParty ? undefined : SAVE_AFTER_S });
       engine.seekView(0);
       return;
     }

@@ -2,7 +2,7 @@ import type { VideoFailure } from '#/platform/video/videoView';
 import type { EngineName } from '../session/playerSession';
 import type { PlaybackContextFields } from './playbackContext';
 import { FAILURE_KINDS, MPV_END_REASONS } from './playbackContext';
-import { CLASS_NAME } from './playbackEvidence';
+import { CLASS_NAME_PATTERN } from './playbackEvidence';
 
 type Rows<Name = string> = readonly (readonly [RegExp, Name])[];
 
@@ -24,7 +24,7 @@ export const contentTypeClass = (contentType = ''): ContentTypeClass | undefined
   firstRow(CONTENT_CLASSES, contentType.split(';')[0]!.trim().toLowerCase());
 
 /** Whether the host sent a document in place of the film. */
-export const isPage = (contentClass: ContentTypeClass | undefined): boolean =>
+export const isTextContent = (contentClass: ContentTypeClass | undefined): boolean =>
   contentClass === 'html' || contentClass === 'json' || contentClass === 'text';
 
 function decoded(path: string): string {
@@ -63,7 +63,7 @@ const STUCK_KINDS: Rows = [
 function causeToken(cause = '', message = ''): string | undefined {
   if (!/^[a-z_][\w$]*\.[\w.$]*$/i.test(cause.trim())) return undefined;
   const token = cause.trim().split(/[.$]/).at(-1)!;
-  if (!CLASS_NAME.test(token)) return undefined;
+  if (!CLASS_NAME_PATTERN.test(token)) return undefined;
   const stuckKind = token === 'StuckPlayerException' && firstRow(STUCK_KINDS, message);
   return stuckKind ? `${token}_${stuckKind}` : token;
 }
@@ -71,7 +71,7 @@ function causeToken(cause = '', message = ''): string | undefined {
 /** The root cause, undefined if it repeats `cause`. */
 function rootToken(chain: readonly string[] = [], cause = ''): string | undefined {
   const root = chain.length > 1 ? chain.at(-1)! : '';
-  return CLASS_NAME.test(root) && cause !== root && !cause.startsWith(`${root}_`) ? root : undefined;
+  return CLASS_NAME_PATTERN.test(root) && cause !== root && !cause.startsWith(`${root}_`) ? root : undefined;
 }
 
 const KINDS_BY_CODE: Rows = [

@@ -9,7 +9,7 @@ const MAX_CHAIN = 6;
 /** Longer text is cut, to keep the regular expressions fast. */
 const MAX_READ_CHARS = 2000;
 
-export const CLASS_NAME = /^\w{1,48}$/;
+export const CLASS_NAME_PATTERN = /^\w{1,48}$/;
 
 const CREDENTIAL =
   /\b(?:(authorization)\b\s*[:=]?\s*(?:[a-z]+\s+)?|(set-cookie|cookie|access_token|token|apikey|api_key|key|password|passwd|pass|auth|session|sid|signature|sig|bearer)\b\s*[:=]?\s*)\S+/gi;
@@ -62,7 +62,7 @@ export function formatEvidenceStack(evidence: {
   logs: readonly string[];
 }): string | undefined {
   const labelled = (label: string, text: string) => (text ? [`${label}: ${text}`] : []);
-  const chain = (evidence.chain ?? []).filter((name) => CLASS_NAME.test(name)).slice(0, MAX_CHAIN);
+  const chain = (evidence.chain ?? []).filter((name) => CLASS_NAME_PATTERN.test(name)).slice(0, MAX_CHAIN);
   const body = scrubEvidenceText(evidence.body ?? '').slice(0, BODY_SNIPPET_MAX);
   const head = [...labelled('chain', chain.join(' > ')), ...labelled('body', body.trim())];
   const logs = evidence.logs.flatMap((line) => labelled('log', scrubEvidenceText(line).slice(0, STACK_LINE_MAX)));

@@ -7,13 +7,13 @@ import { isFocusVisible } from '#/platform/input/focus';
 import { transition } from '#/platform/views/transitions';
 import { fadeIn } from '#/ui/motion/fadeAndSpin';
 import { motion } from '#/ui/theme/motion';
-import { BottomDeck, type BottomDeckProps } from './BottomDeck';
+import { BottomBar, type BottomBarProps } from './BottomBar';
 import { CONTROLS_FADE_IN_MS, CONTROLS_FADE_OUT_MS, type ControlsStore } from './controlsStore';
 import { balancedPlayerInset } from './playerClock';
 import { TopBar, type TopBarProps } from './TopBar';
 
-export function PlayerControls({ title, episodeLine, onClose, ...deck }: TopBarProps & BottomDeckProps) {
-  const { playback, controls } = deck;
+export function PlayerControls({ title, episodeLine, onClose, ...barProps }: TopBarProps & BottomBarProps) {
+  const { playback, controls } = barProps;
   const insets = useSafeAreaInsets();
   const paddingHorizontal = balancedPlayerInset(insets.left, insets.right) + 12;
   return (
@@ -22,23 +22,23 @@ export function PlayerControls({ title, episodeLine, onClose, ...deck }: TopBarP
         <TopBar playback={playback} title={title} episodeLine={episodeLine} onClose={onClose} />
       </View>
       <View
-        onLayout={(event) => controls.getState().setDeckHeight(event.nativeEvent.layout.height)}
+        onLayout={(event) => controls.getState().setBottomBarHeight(event.nativeEvent.layout.height)}
         // Touching the controls restarts their hide timer.
         onTouchStart={() => controls.getState().showControls()}
         style={[styles.passThrough, { paddingHorizontal, paddingBottom: insets.bottom + 12 }]}
       >
-        <BottomDeck {...deck} />
+        <BottomBar {...barProps} />
       </View>
     </FadingLayer>
   );
 }
 
 /** Darkens the video behind the controls. A separate layer behind the subtitles, which it must not darken. */
-export function ControlShades({ controls }: { controls: ControlsStore }) {
+export function ControlsScrim({ controls }: { controls: ControlsStore }) {
   return (
     <FadingLayer controls={controls}>
-      <View style={[styles.shade, styles.topShade]} />
-      <View style={[styles.shade, styles.bottomShade]} />
+      <View style={[styles.scrim, styles.topScrim]} />
+      <View style={[styles.scrim, styles.bottomScrim]} />
     </FadingLayer>
   );
 }
@@ -70,7 +70,7 @@ const shadeTowards = (edge: string) =>
 const styles = StyleSheet.create({
   layer: { ...StyleSheet.absoluteFill, justifyContent: 'space-between', pointerEvents: 'box-none' },
   passThrough: { pointerEvents: 'box-none' },
-  shade: { position: 'absolute', right: 0, left: 0, pointerEvents: 'none' },
-  topShade: { top: 0, height: 180, backgroundImage: shadeTowards('top') },
-  bottomShade: { bottom: 0, height: 220, backgroundImage: shadeTowards('bottom') },
+  scrim: { position: 'absolute', right: 0, left: 0, pointerEvents: 'none' },
+  topScrim: { top: 0, height: 180, backgroundImage: shadeTowards('top') },
+  bottomScrim: { bottom: 0, height: 220, backgroundImage: shadeTowards('bottom') },
 });

@@ -22,7 +22,7 @@ interface ControlsState {
   /** Unlike a panel, the party's chat doesn't keep the controls visible. */
   chatOpen: boolean;
   /** Height of the bottom controls. Overlays leave this space free even while the controls are hidden. */
-  deckHeight: number;
+  bottomBarHeight: number;
   feedback: { jump: SeekJump; leaving: boolean } | null;
   aspectNotice: string | null;
   /** Also restarts the hide timer. */
@@ -39,7 +39,7 @@ interface ControlsState {
   setSubtitleView(view: SubtitleView): void;
   closePanel(): void;
   setChatOpen(open: boolean): void;
-  setDeckHeight(height: number): void;
+  setBottomBarHeight(height: number): void;
   showJump(seconds: number): void;
   showAspectNotice(label: string): void;
   /** Cancels the timers. */
@@ -49,7 +49,7 @@ interface ControlsState {
 export type ControlsStore = StoreApi<ControlsState>;
 
 /** Whether the timing or style of the subtitles is being edited. They must then be visible at their real position. */
-export const isSettingSubtitles = ({ panel, subtitleView }: ControlsState): boolean =>
+export const isAdjustingSubtitles = ({ panel, subtitleView }: ControlsState): boolean =>
   panel === 'subtitles' && subtitleView !== 'tracks';
 
 /**
@@ -89,7 +89,7 @@ export function createControlsStore(clock: Clock): ControlsStore {
       setSubtitleView: (subtitleView) => set({ subtitleView }),
       chatOpen: false,
       setChatOpen: (chatOpen) => set({ chatOpen }),
-      deckHeight: 0,
+      bottomBarHeight: 0,
       feedback: null,
       aspectNotice: null,
       showControls,
@@ -119,7 +119,7 @@ export function createControlsStore(clock: Clock): ControlsStore {
         set({ panel: null });
         scheduleControlsHide();
       },
-      setDeckHeight: (deckHeight) => set({ deckHeight }),
+      setBottomBarHeight: (bottomBarHeight) => set({ bottomBarHeight }),
       showJump(seconds) {
         const { feedback } = get();
         const jump = addSkip(feedback && !feedback.leaving ? feedback.jump : null, seconds);

@@ -13,7 +13,7 @@ import {
 } from './holdSpeed';
 import type { Side } from './skipFeedback';
 
-export const DOUBLE_TAP_SECONDS = { left: -10, right: 10 } as const;
+export const SEEK_STEP_SECONDS = { left: -10, right: 10 } as const;
 
 function sideAt(x: number, width: number): Side | null {
   if (x < width / 4) return 'left';
@@ -60,7 +60,7 @@ export function createGestures({ playback, controls, seekBy, isInParty }: Gestur
     const side = sideAt(x, width);
     if (side && firstTap?.side === side && at - firstTap.at < DOUBLE_TAP_MS) {
       firstTap = null;
-      seekBy(DOUBLE_TAP_SECONDS[side]);
+      seekBy(SEEK_STEP_SECONDS[side]);
       return;
     }
     firstTap = side && { side, at };

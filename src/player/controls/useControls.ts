@@ -9,11 +9,11 @@ import { isRunning } from '#/playback/engine/engineTransitions';
 import type { PlayerEngineState } from '#/playback/engineTypes';
 import { toggleFullScreen } from '#/playback/view/systemUi';
 import { hasOpenOverlay } from '#/ui/overlay/openOverlays';
-import { isHidden } from '../loading/LoadingCover';
+import { isVideoCovered } from '../loading/LoadingCover';
 import { playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
 import { createControlsStore } from './controlsStore';
-import { createGestures, DOUBLE_TAP_SECONDS } from './gestures';
+import { createGestures, SEEK_STEP_SECONDS } from './gestures';
 import { createTransport } from './transport';
 
 /** Same jumps as the buttons beside Play. */
@@ -41,8 +41,8 @@ export function useControls(playback: Playback) {
     const { showControls, setStill, setCovered, stop } = controls.getState();
     const shortcuts: Record<string, () => void> = {
       ' ': transport.togglePlay,
-      ArrowLeft: () => transport.seekBy(DOUBLE_TAP_SECONDS.left),
-      ArrowRight: () => transport.seekBy(DOUBLE_TAP_SECONDS.right),
+      ArrowLeft: () => transport.seekBy(SEEK_STEP_SECONDS.left),
+      ArrowRight: () => transport.seekBy(SEEK_STEP_SECONDS.right),
       f: toggleFullScreen,
     };
     // The error overlay has its own buttons, so it disables the shortcuts and keeps the pointer visible.
@@ -51,18 +51,18 @@ export function useControls(playback: Playback) {
     const areControlsCovered = () => {
       const room = party.getState();
       const isGated = playsWithParty(room) && (armingOf(room.gate) ?? pendingStart(room.gate)) !== null;
-      return isHidden(playback.store.getState()) && !isGated;
+      return isVideoCovered(playback.store.getState()) && !isGated;
     };
     const isStill = ({ paused, ended }: PlayerEngineState) => paused || ended;
     const followPointer = () =>
       setPointerHidden(controls.getState().visibility === 'hidden' && !hasFailed() && !hasOpenOverlay());
 
     setStill(isStill(playback.store.getState()));
-    setCovered(isHidden(playback.store.getState()));
+    setCovered(isVideoCovered(playback.store.getState()));
     const ends = [
       playback.store.subscribe((state, before) => {
         if (isStill(state) !== isStill(before)) setStill(isStill(state));
-        if (isHidden(state) !== isHidden(before)) setCovered(isHidden(state));
+        if (isVideoCovered(state) !== isVideoCovered(before)) setCovered(isVideoCovered(state));
         if (state.error !== before.error) followPointer();
         gestures.checkHold();
       }),

@@ -32,7 +32,7 @@ export interface EpisodeList {
   context: EpisodeContext;
   nextCour: NextCourPick | undefined;
   /** The season's next episode, if it is downloaded. */
-  savedNext: AddonVideo | undefined;
+  downloadedNext: AddonVideo | undefined;
 }
 
 export const inPlayingOrder = (videos: readonly AddonVideo[]): AddonVideo[] =>
@@ -41,7 +41,7 @@ export const inPlayingOrder = (videos: readonly AddonVideo[]): AddonVideo[] =>
     .sort((a, b) => a.season! - b.season! || a.episode! - b.episode!);
 
 /** Finds the next episode by its number, since downloads have no other order. */
-export const savedEpisodeAfter = (
+export const downloadedEpisodeAfter = (
   { contentId, season, episode = Number.NaN }: RouteIdentity,
   downloads: readonly DownloadRecord[],
 ): DownloadRecord | undefined =>
@@ -58,10 +58,10 @@ export const savedEpisodeAfter = (
  * next downloaded episode.
  */
 export function nextEpisode(
-  { videos, sorted, index, nextCour, savedNext }: EpisodeList,
+  { videos, sorted, index, nextCour, downloadedNext }: EpisodeList,
   now: number,
 ): AddonVideo | undefined {
-  if (videos.length === 0) return savedNext;
+  if (videos.length === 0) return downloadedNext;
   if (index < 0 || isLastSpecial(sorted, index)) return undefined;
   const next = episodeAfter(sorted, index) ?? nextCour?.hit.video;
   return next && hasAired(next, now) ? next : undefined;

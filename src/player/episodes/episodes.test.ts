@@ -3,15 +3,15 @@ import type { AddonMeta, AddonVideo } from '#/addons/addonTypes';
 import type { DownloadRecord } from '#/downloads/downloadTypes';
 import type { Playback } from '../playback';
 import {
+  downloadedEpisodeAfter,
   type EpisodeList,
   episodeSourcesParams,
   findNextCour,
   inPlayingOrder,
   nextEpisode,
-  savedEpisodeAfter,
 } from './episodeList';
 import { routesForEpisodeSwitch } from './episodeSwitch';
-import { type FinishedInput, finishedRow } from './finishedRow';
+import { type FinishedInput, finishedHistoryRow } from './finishedHistoryRow';
 import { pickerRows } from './pickerRows';
 import { tracksForNextEpisode } from './tracksForNextEpisode';
 
@@ -23,11 +23,20 @@ const video = (season: number, episode: number, more = {}) =>
 function list(videos: AddonVideo[], index: number, more: Partial<EpisodeList> = {}): EpisodeList {
   const sorted = inPlayingOrder(videos);
   const context = { catalogId: ID, titleImdbId: ID };
-  return { videos, sorted, index, current: sorted[index], context, nextCour: undefined, savedNext: undefined, ...more };
+  return {
+    videos,
+    sorted,
+    index,
+    current: sorted[index],
+    context,
+    nextCour: undefined,
+    downloadedNext: undefined,
+    ...more,
+  };
 }
 
 const finished = (episodes: EpisodeList, more: Partial<FinishedInput> = {}) =>
-  finishedRow({
+  finishedHistoryRow({
     route,
     identity: { contentId: ID, trackingId: ID, season: 1, episode: 2, historyTitle: 'A series' },
     episodes,
@@ -73,7 +82,7 @@ describe('after an episode', () => {
       return { ...identity, status: episode < 3 ? 'completed' : 'paused' } as DownloadRecord;
     });
     const keyAfter = (episode?: number) =>
-      savedEpisodeAfter({ contentId: 'own:1964', season: 1964, episode }, saved)?.key;
+      downloadedEpisodeAfter({ contentId: 'own:1964', season: 1964, episode }, saved)?.key;
     expect([undefined, 1, 2].map(keyAfter)).toEqual([undefined, 'own:reel 2::', undefined]);
   });
 

@@ -8,7 +8,7 @@ import { findCurrentEpisodeIndex, withEpisodeTitles } from '#/library/episodes/e
 import { needsServerEpisodeMap, sequelCatalogIds } from '#/library/episodes/episodeIdMapping';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import type { PlayerIdentity } from '../usePlayerIdentity';
-import { type EpisodeList, findNextCour, inPlayingOrder, savedEpisodeAfter } from './episodeList';
+import { downloadedEpisodeAfter, type EpisodeList, findNextCour, inPlayingOrder } from './episodeList';
 
 const NO_VIDEOS: readonly AddonVideo[] = [];
 
@@ -41,11 +41,11 @@ export function useEpisodeList(route: PlayerRouteParams, identity: PlayerIdentit
     ),
   );
 
-  const saved = useDownloads(({ downloads }) => savedEpisodeAfter(identity, downloads));
-  const savedId = saved && episodeIdOf(saved);
-  const savedNext = savedId
-    ? { id: savedId, title: saved.episodeTitle, season: saved.season, episode: saved.episode }
+  const download = useDownloads(({ downloads }) => downloadedEpisodeAfter(identity, downloads));
+  const downloadedId = download && episodeIdOf(download);
+  const downloadedNext = downloadedId
+    ? { id: downloadedId, title: download.episodeTitle, season: download.season, episode: download.episode }
     : undefined;
 
-  return { videos, sorted, index, current, context, nextCour, savedNext };
+  return { videos, sorted, index, current, context, nextCour, downloadedNext };
 }

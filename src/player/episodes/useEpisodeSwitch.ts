@@ -9,7 +9,7 @@ import type { CurrentSource } from '../playerSource';
 import type { PlayerExit } from '../usePlayerExit';
 import type { PlayerIdentity } from '../usePlayerIdentity';
 import { type EpisodeList, episodeSourcesParams } from './episodeList';
-import { finishedRow } from './finishedRow';
+import { finishedHistoryRow } from './finishedHistoryRow';
 import { tracksForNextEpisode } from './tracksForNextEpisode';
 
 interface EpisodeSwitchInputs {
@@ -28,7 +28,7 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
   function saveAsFinished(): void {
     const { duration, error } = playback.store.getState();
     const hasError = error !== null;
-    playback.saveProgressFinal(finishedRow({ route, identity, episodes, duration, hasError, now: Date.now() }));
+    playback.saveProgressFinal(finishedHistoryRow({ route, identity, episodes, duration, hasError, now: Date.now() }));
   }
 
   /** Keeps the current audio and subtitles. */

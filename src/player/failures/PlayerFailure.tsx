@@ -10,7 +10,7 @@ import { type Playback, positionForNextSource } from '../playback';
 import { routeIdentity } from '../playerRoute';
 import type { CurrentSource } from '../playerSource';
 import type { PlayerExit } from '../usePlayerExit';
-import { automaticReturn, type SourcesReturn, streamsReturnParams } from './failureRoutes';
+import { automaticReturn, type ReturnMode, streamsReturnParams } from './failureRoutes';
 import { PlayerErrorOverlay } from './PlayerErrorOverlay';
 
 interface PlayerFailureProps {
@@ -29,7 +29,7 @@ export function PlayerFailure({ playback, route, source, serverMessage, exit }: 
   const offline = useEngineState(playback, (state) => state.offline);
   const automatic = error && automaticReturn(error, offline);
 
-  function goBack(way: SourcesReturn) {
+  function goBack(way: ReturnMode) {
     const { contentId, season, episode } = routeIdentity(route);
     // Forgets the release group. Otherwise, similar sources would rank first in the list and for the next episode.
     if (way !== 'findAgain' && route.type === 'series') rememberBingeGroup(contentId, null);

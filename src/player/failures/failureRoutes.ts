@@ -1,6 +1,6 @@
 import { omitNullish } from '#/core/values/records';
 import type { PlayerError } from '#/playback/engineTypes';
-import type { AfterFailure, SourceInfo } from '#/playback/failures/playerErrors';
+import type { FailureOutcome, SourceInfo } from '#/playback/failures/playerErrors';
 import { withFailedSource } from '#/playback/failures/sourceFailover';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import { episodeStreamId, routeIdentity } from '../playerRoute';
@@ -21,14 +21,14 @@ export const sourceInfo = (
 });
 
 /** How the player returns to the sources: automatically after an error, or `chosen` by the viewer. */
-export type SourcesReturn = Exclude<AfterFailure, 'shown' | 'shownNoneLeft'> | 'chosen';
+export type ReturnMode = Exclude<FailureOutcome, 'shown' | 'shownNoneLeft'> | 'chosen';
 
 /** Null if the player shows the error instead of returning, as it always does when offline. */
-export const automaticReturn = ({ next }: PlayerError, offline: boolean): SourcesReturn | null =>
+export const automaticReturn = ({ next }: PlayerError, offline: boolean): ReturnMode | null =>
   offline || next === 'shown' || next === 'shownNoneLeft' ? null : next;
 
 export function streamsReturnParams(
-  way: SourcesReturn,
+  way: ReturnMode,
   route: PlayerRouteParams,
   source: CurrentSource,
   position: number,
@@ -37,7 +37,7 @@ export function streamsReturnParams(
   const { uri: url, infoHash, fileIdx } = source;
   const release = { torrentInfoHash: infoHash, torrentFileIdx: fileIdx, torrentTitle: source.releaseTitle };
   const failed = withFailedSource(route.failedSources, { url, infoHash, fileIdx }, error?.message, error?.reportedType);
-  const ofWay: Record<SourcesReturn, Partial<StreamsRouteParams>> = {
+  const ofWay: Record<ReturnMode, Partial<StreamsRouteParams>> = {
     findAgain: { ...release, launch: { kind: 'findAgain', failedUrl: url, wasPickedByApp: source.appPick } },
     nextSource: { launch: { kind: 'nextSource', failed } },
     markedInList: { ...release, launch: { kind: 'choose', deadLinks: { ...failed, viaDeadLinkList: true } } },

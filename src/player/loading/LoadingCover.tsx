@@ -25,7 +25,7 @@ type LoadingCoverProps = Pick<PlayerLoadingOverlayProps, 'title' | 'imageUri' | 
 };
 
 /** Whether the loading cover hides the video and its controls, which then ignore presses and keys. */
-export const isHidden = ({ buffering, loaded, switchCoverHeld, error }: PlayerEngineState): boolean =>
+export const isVideoCovered = ({ buffering, loaded, switchCoverHeld, error }: PlayerEngineState): boolean =>
   !error && (switchCoverHeld || (buffering && !loaded));
 
 /** Shows the title's artwork until playback starts, and a spinner over the video whenever it buffers later. */
@@ -34,7 +34,7 @@ export function LoadingCover({ playback, onChangeSource, onClose, ...art }: Load
   const opening = useEngineState(playback, (state) => !state.loaded || state.switchCoverHeld);
   const failed = useEngineState(playback, (state) => Boolean(state.error));
   const offline = useEngineState(playback, (state) => state.offline);
-  const hidesAll = useEngineState(playback, isHidden);
+  const hidesAll = useEngineState(playback, isVideoCovered);
   const insets = useSafeAreaInsets();
   // Keeps the kind of cover during its fade-out, so that a full one doesn't turn into a spinner.
   const [cover, setCover] = useState<'full' | 'ring' | null>('full');

@@ -24,7 +24,7 @@ import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { episodeStreamId, playingTitle, routeIdentity } from '../playerRoute';
 import type { CurrentSource } from '../playerSource';
 import { PlayerSidePanel, SIDE_PANEL_PADDING } from './PlayerSidePanel';
-import { playingRowTest } from './playingRow';
+import { playingRowMatcher } from './playingRow';
 
 interface PlayerSourcePanelProps {
   visible: boolean;
@@ -62,7 +62,7 @@ export function PlayerSourcePanel({
   const scan = useSourceScan();
   const state = useStoreWhileVisible(scan.store, (scanned) => (visible ? scanned : null));
   const rows = state ? shownRowsOf(state) : [];
-  const isPlaying = playingRowTest(state?.orderedRows ?? [], current);
+  const isPlaying = playingRowMatcher(state?.orderedRows ?? [], current);
 
   function search(): void {
     const titleId = routeIdentity(route).contentId ?? '';

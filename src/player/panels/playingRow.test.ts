@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AddonStream } from '#/addons/addonTypes';
-import { playingRowTest } from './playingRow';
+import { playingRowMatcher } from './playingRow';
 
 const row = (filename: string, more: AddonStream = {}): AddonStream => ({
   addonId: 'a',
@@ -23,5 +23,5 @@ test.each<[string, AddonStream[], boolean[]]>([
   ['by its text, if its URL is new', [row('one'), row('two'), row('one', { addonId: 'b' })], [true, false, false]],
   ['not by a text that two rows share', [row('one'), row('one', { url: 'http://x' })], [false, false]],
 ])('the playing source is recognized %s', (_case, rows, expected) => {
-  expect(rows.map(playingRowTest(rows, playing))).toEqual(expected);
+  expect(rows.map(playingRowMatcher(rows, playing))).toEqual(expected);
 });

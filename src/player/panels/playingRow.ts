@@ -10,7 +10,7 @@ type Playing = Pick<CurrentSource, 'uri' | 'infoHash' | 'fileIdx' | 'releaseTitl
  * Returns a function that tells whether a row is the playing source. Some searches return new URLs each time: if none
  * matches, the row with the same add-on, release title and file name counts, provided that there is only one.
  */
-export function playingRowTest(rows: readonly AddonStream[], playing: Playing): (row: AddonStream) => boolean {
+export function playingRowMatcher(rows: readonly AddonStream[], playing: Playing): (row: AddonStream) => boolean {
   const { uri, infoHash, fileIdx, releaseTitle, addonId, streamHints } = playing;
   const isSame = (row: AddonStream) =>
     streamMatchesCurrentSource(row, uri, infoHash, fileIdx, releaseTitle) || wasListedAt(row, uri);

@@ -9,7 +9,7 @@ import { runtimeMatch } from '#/sources/partySource';
 import { NoticePill } from '../notices/NoticePill';
 import type { Playback } from '../playback';
 import { holdNoticeText, lostConnectionText, runtimeNoticeText } from './partyNotices';
-import type { SyncView } from './syncCore';
+import type { SyncStatus } from './syncCore';
 
 const SYSTEM_NOTICE_MS = 3500;
 const RUNTIME_NOTICE_MS = 6000;
@@ -28,15 +28,22 @@ function useIsFresh(key: string | null, ms: number, alreadySeen: string | null =
 
 interface PartyNoticePillsProps {
   playback: Playback;
-  sync: StoreApi<SyncView>;
+  sync: StoreApi<SyncStatus>;
   sourceUri: string;
   duration: number;
-  deckHeight: number;
+  bottomBarHeight: number;
   /** True while the party waits for its simultaneous start, when a status text or countdown covers the video. */
   hidden: boolean;
 }
 
-export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeight, hidden }: PartyNoticePillsProps) {
+export function PartyNoticePills({
+  playback,
+  sync,
+  sourceUri,
+  duration,
+  bottomBarHeight,
+  hidden,
+}: PartyNoticePillsProps) {
   const { stalledUserIds, correcting } = useStore(sync);
   const participants = useWatchParty((party) => party.participants);
   const myUserId = useAuth(({ user }) => user?.id ?? null);
@@ -61,7 +68,7 @@ export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeig
   const { width, height } = useWindowDimensions();
   // In portrait, the subtitles are below the video, so the notices go above it.
   const place = (line: number) =>
-    height > width ? { top: height / 8 + line * LINE_HEIGHT } : { bottom: deckHeight + 56 + line * LINE_HEIGHT };
+    height > width ? { top: height / 8 + line * LINE_HEIGHT } : { bottom: bottomBarHeight + 56 + line * LINE_HEIGHT };
   if (hidden) return null;
   return (
     <>

@@ -11,12 +11,12 @@ import { PartyEnded } from './PartyEnded';
 import { PartyNoticePills } from './PartyNoticePills';
 import { playsWithParty } from './partyRole';
 import { ArmingView, CountdownView } from './StartGateViews';
-import type { SyncView } from './syncCore';
+import type { SyncStatus } from './syncCore';
 
 interface PartyOverlaysProps {
   playback: Playback;
   controls: ControlsStore;
-  sync: StoreApi<SyncView>;
+  sync: StoreApi<SyncStatus>;
   sourceUri: string;
   duration: number;
   logoUri: string | null | undefined;
@@ -55,7 +55,7 @@ function InParty({ playback, controls, sync, sourceUri, duration, logoUri }: Par
   const reactions = useWatchParty((party) => party.reactions);
   const countdown = useStore(sync, (view) => view.countdown);
   const failed = useEngineState(playback, (state) => Boolean(state.error));
-  const deckHeight = useStore(controls, (state) => state.deckHeight);
+  const bottomBarHeight = useStore(controls, (state) => state.bottomBarHeight);
   const chatOpen = useStore(controls, (state) => state.chatOpen);
   const isGated = arming !== null || countdown !== null;
   return (
@@ -65,12 +65,12 @@ function InParty({ playback, controls, sync, sourceUri, duration, logoUri }: Par
         sync={sync}
         sourceUri={sourceUri}
         duration={duration}
-        deckHeight={deckHeight}
+        bottomBarHeight={bottomBarHeight}
         hidden={isGated}
       />
       {!failed && countdown !== null && <CountdownView seconds={countdown} />}
       {!failed && countdown === null && arming && <ArmingView arming={arming} logoUri={logoUri} />}
-      <FloatingReactions reactions={reactions} bottom={deckHeight + 8} />
+      <FloatingReactions reactions={reactions} bottom={bottomBarHeight + 8} />
       <PartyChatPanel visible={chatOpen} onClose={() => controls.getState().setChatOpen(false)} />
     </>
   );

@@ -48,10 +48,10 @@ export function ArmingView({ arming, logoUri }: { arming: Arming; logoUri: strin
 }
 
 /** Darkens the video, but not the controls, so that the close button stays visible. */
-export const GateShade = () => <View style={styles.shade} />;
+export const GateScrim = () => <View style={styles.scrim} />;
 
 const styles = StyleSheet.create({
-  shade: { ...StyleSheet.absoluteFill, backgroundColor: 'rgba(0, 0, 0, 0.7)', pointerEvents: 'none' },
+  scrim: { ...StyleSheet.absoluteFill, backgroundColor: 'rgba(0, 0, 0, 0.7)', pointerEvents: 'none' },
   centre: {
     ...StyleSheet.absoluteFill,
     alignItems: 'center',

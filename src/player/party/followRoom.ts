@@ -5,7 +5,7 @@ import { CORRECTION_COOLDOWN_MS, RELEASE_COOLDOWN_MS } from '#/party/timing/part
 import { STALL_REREPORT_AFTER_TIMEOUT_MS } from '#/party/timing/partyStall';
 import { holdSeekTarget, RELEASE_PLAY_ONLY_SEC } from '#/party/timing/partyTiming';
 import type { Unsubscribe } from '#/platform/subscription';
-import { rounded, type SyncCore } from './syncCore';
+import { roundToDigits, type SyncCore } from './syncCore';
 
 const HOLD_END_FALLBACK_MS = 1500;
 const MAX_DRIFT_SAMPLES = 600;
@@ -79,7 +79,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
     setPaused(true);
     const target = holdSeekTarget(playback.getLivePosition(), holdPosition);
     if (target !== null) {
-      wpLog('hold_seek', { to: rounded(target, 2) });
+      wpLog('hold_seek', { to: roundToDigits(target, 2) });
       seek(target);
       state.lastCorrectionAt = monotonicNow();
     }
@@ -87,7 +87,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
   }
 
   function onStallState({ userIds, timedOut, holdPosition }: EventPayload<'room:stall_state'>): void {
-    core.view.setState({ stalledUserIds: userIds });
+    core.status.setState({ stalledUserIds: userIds });
     if (timedOut) {
       state.stallReported = false;
       state.stallNotBefore = monotonicNow() + STALL_REREPORT_AFTER_TIMEOUT_MS;

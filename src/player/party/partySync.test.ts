@@ -32,7 +32,7 @@ test.each<[string, PartyDeviceOptions, PartyDeviceOptions]>([
     const { pass, a, b, distance } = await atTheGate([one, other], seed);
     const counted = new Set<number | null>();
     while (a.film.position < 100.7) {
-      counted.add(b.view().countdown);
+      counted.add(b.status().countdown);
       await pass(100);
     }
     expect([...counted]).toEqual([null, 3, 2, 1]);
@@ -158,10 +158,10 @@ test('the room waits for a member who stalls, but not forever', async () => {
   const { pass, a, b, distance } = await watching();
   b.film.starved = true;
   await pass(6000);
-  expect([a.isPaused(), a.view().stalledUserIds]).toEqual([true, ['ben']]);
+  expect([a.isPaused(), a.status().stalledUserIds]).toEqual([true, ['ben']]);
   b.film.starved = false;
   await pass(4000);
-  expect([a.isPaused(), b.isPaused(), a.view().stalledUserIds]).toEqual([false, false, []]);
+  expect([a.isPaused(), b.isPaused(), a.status().stalledUserIds]).toEqual([false, false, []]);
   expect(distance()).toBeLessThan(0.25);
 
   await pass(5000);
@@ -337,7 +337,7 @@ test('a guest whose shorter film is over stays at its end, and delays no start',
   await pass(5000);
   const { seeks } = b.film;
   await pass(20_000);
-  expect([b.film.position, b.film.seeks, b.view().correcting]).toEqual([110, seeks, false]);
+  expect([b.film.position, b.film.seeks, b.status().correcting]).toEqual([110, seeks, false]);
 
   host.state().emitStartAt(200);
   await pass(10_000);

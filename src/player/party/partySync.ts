@@ -3,22 +3,22 @@ import { pendingStart } from '#/party/rules/startGate';
 import type { Unsubscribe } from '#/platform/subscription';
 import { followRoom } from './followRoom';
 import { runStartGate } from './startGate';
-import { createSyncCore, type SyncServices, type SyncView } from './syncCore';
+import { createSyncCore, type SyncServices, type SyncStatus } from './syncCore';
 import { startSyncTick } from './syncTick';
 
-export const IN_SYNC: SyncView = { stalledUserIds: [], correcting: false, countdown: null };
+export const IN_SYNC: SyncStatus = { stalledUserIds: [], correcting: false, countdown: null };
 
 /** Keeps a player in sync with the room, until the returned function is called. */
-export function startPartySync(services: SyncServices, view: StoreApi<SyncView>): Unsubscribe {
+export function startPartySync(services: SyncServices, status: StoreApi<SyncStatus>): Unsubscribe {
   const { playback, party, service } = services;
-  const core = createSyncCore(services, view);
+  const core = createSyncCore(services, status);
 
   function holdsBroadcast(): boolean {
     // The host's position isn't sent while its source is opening. It would be 0, and the guests would seek there. Nor is
     // it sent before the host has joined a start, since a late host would pause the others.
     const { loaded, resuming } = core.film();
     const isStarting = pendingStart(party.getState().gate) !== null || !core.state.hostOnTimeline;
-    return !loaded || resuming || isStarting || view.getState().stalledUserIds.length > 0;
+    return !loaded || resuming || isStarting || status.getState().stalledUserIds.length > 0;
   }
 
   if (party.getState().isHost) service.startHostBroadcast(playback.getLivePosition, playback.getPaused, holdsBroadcast);
@@ -36,6 +36,6 @@ export function startPartySync(services: SyncServices, view: StoreApi<SyncView>)
   ];
   return () => {
     for (const end of ends) end();
-    view.setState(IN_SYNC);
+    status.setState(IN_SYNC);
   };
 }

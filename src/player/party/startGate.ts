@@ -15,7 +15,7 @@ import {
 } from '#/party/timing/partyTiming';
 import type { Unsubscribe } from '#/platform/subscription';
 import { reportedEngine } from '#/playback/engine/engineContext';
-import { rounded, type SyncCore } from './syncCore';
+import { roundToDigits, type SyncCore } from './syncCore';
 
 const READY_DEADLINE_MS = 180_000;
 const ARM_SEEK_TIMEOUT_MS = 1500;
@@ -39,7 +39,7 @@ interface Start {
 
 /** Loads the film at the room's start position, reports when it is ready, and starts it at the room's start time. */
 export function runStartGate(core: SyncCore): Unsubscribe {
-  const { state, playback, party, service, clock, film, monotonicNow, seek, setPaused, view } = core;
+  const { state, playback, party, service, clock, film, monotonicNow, seek, setPaused, status } = core;
   const timers = {
     recheck: createTimer(clock),
     deadline: createTimer(clock),
@@ -117,12 +117,12 @@ export function runStartGate(core: SyncCore): Unsubscribe {
     const isElsewhere = resuming || Math.abs(probe.position - position) > READY_POSITION_TOLERANCE_SEC;
     if (probe.loaded && arming.seekAt === undefined && isElsewhere) {
       arming.seekAt = monotonicNow();
-      wpLog('arm_seek', { from: rounded(probe.position, 1), to: position });
+      wpLog('arm_seek', { from: roundToDigits(probe.position, 1), to: position });
       seek(position);
       timers.recheck.start(RECHECK_MS, checkArming);
       return;
     }
-    const bufferedAhead = rounded(probe.bufferedAhead, 1);
+    const bufferedAhead = roundToDigits(probe.bufferedAhead, 1);
     service.logReadyCheck({ loaded, duration, buffering, hasRenderedFrame, startFrom: position, bufferedAhead });
     if (!isPartyReady(probe)) return;
     // Waits until the view reports progress again: the state of the buffer may still be from before the seek.
@@ -137,7 +137,7 @@ export function runStartGate(core: SyncCore): Unsubscribe {
 
   function countDown(startAt: number): void {
     const remaining = startAt - service.serverNow();
-    view.setState({ countdown: remaining > 0 ? Math.ceil(remaining / 1000) : null });
+    status.setState({ countdown: remaining > 0 ? Math.ceil(remaining / 1000) : null });
     if (remaining > 0) timers.countdown.start((remaining % 1000 || 1000) + 5, () => countDown(startAt));
   }
 
@@ -177,7 +177,7 @@ export function runStartGate(core: SyncCore): Unsubscribe {
       state.hostTimeline = { position: target, startAt, until: now + HOST_TIMELINE_WINDOW_MS };
       state.hostOnTimeline = false;
     }
-    const places = { target, landAt: rounded(fromPosition, 2), pos: rounded(pos, 2) };
+    const places = { target, landAt: roundToDigits(fromPosition, 2), pos: roundToDigits(pos, 2) };
     const times = { latMs: Math.round(leadMs), early: Math.round(-lateMs) };
     wpLog('release', { reason, action, ...places, ...times, plannedKind, kind });
     if (reason === 'start') reportStart(leadMs);
@@ -211,7 +211,7 @@ export function runStartGate(core: SyncCore): Unsubscribe {
     knownStartAt = startAt;
     timers.release.cancel();
     timers.countdown.cancel();
-    view.setState({ countdown: null });
+    status.setState({ countdown: null });
     if (start && core.showsRoomTitle()) schedule(start);
   }
 

@@ -49,7 +49,7 @@ export interface SyncServices {
 }
 
 /** The part of the sync state that the UI shows. */
-export interface SyncView {
+export interface SyncStatus {
   stalledUserIds: string[];
   /** True shortly after a correcting seek. */
   correcting: boolean;
@@ -91,11 +91,11 @@ const initialSyncState = () => ({
   stalls: 0,
 });
 
-export const rounded = (value: number, digits: number): number => Number(value.toFixed(digits));
+export const roundToDigits = (value: number, digits: number): number => Number(value.toFixed(digits));
 export type SyncCore = ReturnType<typeof createSyncCore>;
 
 /** State shared by the sync modules, and their functions to control the engine. */
-export function createSyncCore(services: SyncServices, view: StoreApi<SyncView>) {
+export function createSyncCore(services: SyncServices, status: StoreApi<SyncStatus>) {
   const { playback, monotonicNow, latencies } = services;
   const state = initialSyncState();
   const correctingTimer = createTimer(services.clock);
@@ -135,8 +135,8 @@ export function createSyncCore(services: SyncServices, view: StoreApi<SyncView>)
     state.seeks += 1;
     state.lastCorrectionSeekAt = monotonicNow();
     if (withLead) state.measure = { engine, commandAt: monotonicNow(), fromPosition: time, prev: null };
-    view.setState({ correcting: true });
-    correctingTimer.start(CORRECTION_COOLDOWN_MS, () => view.setState({ correcting: false }));
+    status.setState({ correcting: true });
+    correctingTimer.start(CORRECTION_COOLDOWN_MS, () => status.setState({ correcting: false }));
   }
 
   /** While playback is stuck, the live position is wrong, since it is extrapolated from the last report. */
@@ -150,7 +150,7 @@ export function createSyncCore(services: SyncServices, view: StoreApi<SyncView>)
   return {
     ...services,
     state,
-    view,
+    status,
     film,
     seekTracker: createSeekSincePlayTracker(),
     isWaiting,

@@ -11,7 +11,7 @@ import {
 } from '#/party/timing/partyStall';
 import type { Unsubscribe } from '#/platform/subscription';
 import { reportedEngine } from '#/playback/engine/engineContext';
-import { rounded, type SyncCore } from './syncCore';
+import { roundToDigits, type SyncCore } from './syncCore';
 
 const TICK_MS = 250;
 const MEASURE_TIMEOUT_MS = 10_000;
@@ -34,7 +34,7 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
     const { loaded, buffering } = film();
     const { position } = playback.getProgressTick();
     const isPlaying = loaded && !playback.getPaused();
-    const pos = rounded(position, 1);
+    const pos = roundToDigits(position, 1);
     core.seekTracker.observe(position, isPlaying && !buffering);
     if (buffering !== loggedBuffering) wpLog('engine_buffering', { buffering, pos });
     loggedBuffering = buffering;
@@ -55,7 +55,7 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
       const [ahead, need] = [core.bufferedAheadOf(position), stallRecoveryAheadSec(stallTimes.length)];
       if (core.isWaiting() || (paused && ahead < need)) return;
       state.stallReported = false;
-      wpLog('stall_report', { stalled: false, ahead: rounded(ahead, 1), need });
+      wpLog('stall_report', { stalled: false, ahead: roundToDigits(ahead, 1), need });
       service.emitStall(false);
       return;
     }
@@ -65,7 +65,7 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
     state.stallReported = true;
     state.stalls += 1;
     stallTimes = recentStallTimes(stallTimes, now, true);
-    wpLog('stall_report', { stalled: true, cause: stuck ? 'stuck' : 'buffering', pos: rounded(position, 1) });
+    wpLog('stall_report', { stalled: true, cause: stuck ? 'stuck' : 'buffering', pos: roundToDigits(position, 1) });
     service.emitStall(true, stallReportPosition(position, roomPositionNow(state.lastTarget, now)));
   }
 

@@ -25,7 +25,7 @@ export function usePartySync(
 ) {
   const party = useWatchPartyStore();
   const isPartyPlayer = useWatchParty(playsWithParty);
-  const [view] = useState(() => createStore(() => IN_SYNC));
+  const [status] = useState(() => createStore(() => IN_SYNC));
 
   const showsRoomTitle = useEffectEvent(() => {
     const { isHost, media } = party.getState();
@@ -40,13 +40,13 @@ export function usePartySync(
     if (!isPartyPlayer) return;
     const services = { playback, party, service, clock: systemClock, monotonicNow, latencies, report };
     const ends = [
-      startPartySync({ ...services, showsRoomTitle: () => showsRoomTitle() }, view),
+      startPartySync({ ...services, showsRoomTitle: () => showsRoomTitle() }, status),
       service.on('START_AT', transport.cancelResumeFallback),
     ];
     return () => {
       for (const end of ends) end();
     };
-  }, [isPartyPlayer, playback, party, transport, view]);
+  }, [isPartyPlayer, playback, party, transport, status]);
 
-  return view;
+  return status;
 }

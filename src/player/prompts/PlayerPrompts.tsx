@@ -49,7 +49,7 @@ export function PlayerPrompts(props: PlayerPromptsProps) {
   );
   // Guests follow the host's next episode, and can't start it themselves.
   const isGuest = useWatchParty(isPartyGuest);
-  const bottom = useStore(controls, (state) => state.deckHeight) + 12;
+  const bottom = useStore(controls, (state) => state.bottomBarHeight) + 12;
   const controlsShown = useStore(controls, (state) => state.visibility === 'shown');
   return (
     <>

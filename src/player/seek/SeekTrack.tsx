@@ -14,7 +14,7 @@ import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { type Playback, seekableEnd } from '../playback';
 import { SeekScrubBubble } from './SeekScrubBubble';
-import { SceneNotches, SegmentSpans } from './SegmentMarks';
+import { PostCreditsMarks, SegmentSpans } from './SegmentMarks';
 import { fractionAtX, timeAtX } from './scrubMath';
 
 const SEEK_BAR_REST_HEIGHT = 4;
@@ -97,7 +97,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
           <View style={[styles.fill, { width: Math.max(0, head - SEEK_BAR_REST_HEIGHT) }]}>
             <SegmentSpans {...marks} tone="played" />
           </View>
-          <SceneNotches {...marks} />
+          <PostCreditsMarks {...marks} />
         </View>
         <View aria-hidden={!dragging} style={[styles.dragLayer, fade, { opacity: dragging ? 1 : 0 }]}>
           {drag && (

@@ -33,7 +33,7 @@ export function SegmentSpans({ tone, ...marks }: MarksProps & { tone: 'ahead' | 
 }
 
 /** Marks the start of post-credits scenes. */
-export function SceneNotches(marks: MarksProps) {
+export function PostCreditsMarks(marks: MarksProps) {
   const styles = useThemedStyles(themedStyles);
   if (marks.duration <= 0) return null;
   return marks.segments

@@ -7,7 +7,7 @@ import { type ConvertedPlay, SERVER_CONVERSION_START_MS, type ServerPlays } from
 import { MS_TEXT } from '#/mediaservers/rules/serverTexts';
 import type { PlayerEngineState } from '#/playback/engineTypes';
 import { playerErrorText } from '#/playback/failures/playerErrors';
-import type { ServerTracks } from '../tracks/trackChoices';
+import type { ServerTrackSelection } from '../tracks/trackChoices';
 
 type StartState = Pick<PlayerEngineState, 'loaded' | 'error'>;
 
@@ -36,7 +36,12 @@ export function createServerConversions(services: ConversionServices) {
   const runs = createLatestRun();
   let current: ServerPlayRef | undefined;
 
-  async function convert(ref: ServerPlayRef, tracks: ServerTracks, isCurrent: () => boolean, onFailed: () => void) {
+  async function convert(
+    ref: ServerPlayRef,
+    tracks: ServerTrackSelection,
+    isCurrent: () => boolean,
+    onFailed: () => void,
+  ) {
     const conversion = await plays.convertedPlay(ref, { startMs: position() * 1000, ...tracks });
     if (!isCurrent()) return;
     if (!conversion) return onFailed();
@@ -97,7 +102,7 @@ export function createServerConversions(services: ConversionServices) {
       };
     },
 
-    async switchServerTracks(tracks: ServerTracks): Promise<void> {
+    async switchServerTracks(tracks: ServerTrackSelection): Promise<void> {
       if (!current) return;
       await convert(current, tracks, runs.begin(), () => {
         reportFailure('playback', 'TRACK_SWITCH_FAILED', 'step=conversion_tracks');

@@ -11,11 +11,11 @@ import { SubtitleStyleTab } from '#/subtitles/style/SubtitleStyleTab';
 import { createSubtitleDraftStore, EMPTY_SUBTITLE_DRAFT } from '#/subtitles/style/subtitleDraft';
 import { SUBTITLE_SAMPLE_CUE } from '#/subtitles/style/subtitleStyleOptions';
 import { usePhoneSubtitle } from '#/subtitles/style/usePhoneSubtitle';
-import { type ControlsStore, isSettingSubtitles } from '../controls/controlsStore';
+import { type ControlsStore, isAdjustingSubtitles } from '../controls/controlsStore';
 import { PLAYER_SIDE_PANEL_GAP, playerSidePanelWidthFor } from '../panels/sidePanelSize';
 import type { Playback } from '../playback';
 import { TracksPanel } from './TracksPanel';
-import type { ServerTracks } from './trackChoices';
+import type { ServerTrackSelection } from './trackChoices';
 
 /** Height of the timing view with its longest note. */
 const TIMING_PANEL_HEIGHT = 250;
@@ -25,7 +25,7 @@ interface PlayerSubtitlesProps {
   controls: ControlsStore;
   server: ServerPlayRef | undefined;
   /** Requests a transcoded stream with these tracks from the media server. */
-  onServerTracks: (tracks: ServerTracks) => void;
+  onServerTracks: (tracks: ServerTrackSelection) => void;
 }
 
 /** The subtitles on the video, and the panel to choose and style them. */
@@ -37,9 +37,9 @@ export function PlayerSubtitles({ playback, controls, server, onServerTracks }: 
   const [draft] = useState(createSubtitleDraftStore);
   const [layerHeight, setLayerHeight] = useState(0);
   const menu = useStore(controls, ({ panel }) => (panel === 'audio' || panel === 'subtitles' ? panel : null));
-  const isSetting = useStore(controls, isSettingSubtitles);
-  const isStyling = useStore(controls, (state) => isSettingSubtitles(state) && state.subtitleView === 'style');
-  const deckHeight = useStore(controls, (state) => (state.visibility === 'hidden' ? 0 : state.deckHeight));
+  const isSetting = useStore(controls, isAdjustingSubtitles);
+  const isStyling = useStore(controls, (state) => isAdjustingSubtitles(state) && state.subtitleView === 'style');
+  const bottomBarHeight = useStore(controls, (state) => (state.visibility === 'hidden' ? 0 : state.bottomBarHeight));
   const closePanel = useStore(controls, (state) => state.closePanel);
 
   useEffect(() => {
@@ -63,7 +63,7 @@ export function PlayerSubtitles({ playback, controls, server, onServerTracks }: 
         <PlayingCue
           playback={playback}
           isStyling={isStyling}
-          controlsHeight={Math.max(0, deckHeight - margin)}
+          controlsHeight={Math.max(0, bottomBarHeight - margin)}
           store={draft}
           style={style}
           layout={layout}

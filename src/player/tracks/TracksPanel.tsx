@@ -19,9 +19,9 @@ import { TimingView } from './TimingView';
 import { AudioList, SubtitleList } from './TrackLists';
 import {
   audioChange,
-  audioChoices,
+  audioListProps,
   automaticSubtitleKey,
-  type ServerTracks,
+  type ServerTrackSelection,
   selectedSubtitleKey,
   subtitleChange,
   subtitleEntries,
@@ -35,7 +35,7 @@ interface TracksPanelProps {
   /** Null while the panel is closed. */
   menu: 'audio' | 'subtitles' | null;
   server: ServerPlayRef | undefined;
-  onServerTracks: (tracks: ServerTracks) => void;
+  onServerTracks: (tracks: ServerTrackSelection) => void;
   controls: ControlsStore;
   styleView: ReactNode;
   backdrop: ReactNode;
@@ -85,7 +85,7 @@ export function TracksPanel(props: TracksPanelProps) {
       <PlayerSidePanel {...panel} title={t('Audio')}>
         <AudioList
           key={opening.count}
-          {...audioChoices(tracks, server)}
+          {...audioListProps(tracks, server)}
           preferred={audioLanguage ? [audioLanguage] : []}
           onSelect={(key) => choose(audioChange(key, server))}
         />

@@ -5,7 +5,7 @@ import { subtitleToTurnOn } from '#/subtitles/panel/trackPanelModel';
 import type { OnlineSubtitle, PlayerSubtitleTrack } from '#/subtitles/trackTypes';
 import {
   audioChange,
-  audioChoices,
+  audioListProps,
   automaticSubtitleKey,
   type PanelTracks,
   selectedSubtitleKey,
@@ -54,12 +54,12 @@ test.each(['eng', 'spa'])('the switch turns on the %s track that has all of the 
 });
 
 test('a transcoded stream determines the selected tracks, if it offers a choice', () => {
-  expect([audioChoices(tracks, conversion).selected, selectedSubtitleKey(tracks, conversion)]).toEqual([
+  expect([audioListProps(tracks, conversion).selected, selectedSubtitleKey(tracks, conversion)]).toEqual([
     'server-audio:2',
     'server-sub:5',
   ]);
   const plain = { ...conversion, audioStreams: [{ index: 1, label: 'Only' }], subtitleStreamIndex: undefined };
-  expect([audioChoices(tracks, plain).selected, selectedSubtitleKey(tracks, plain)]).toEqual(['0', 'embedded:2']);
+  expect([audioListProps(tracks, plain).selected, selectedSubtitleKey(tracks, plain)]).toEqual(['0', 'embedded:2']);
 });
 
 test.each([

@@ -24,7 +24,7 @@ export type PanelTracks = Pick<
  * Tracks for the media server's next transcoded stream. By default, it has the server's default audio track and no
  * burned-in subtitle.
  */
-export interface ServerTracks {
+export interface ServerTrackSelection {
   audio?: number | undefined;
   subtitle?: number | undefined;
 }
@@ -32,7 +32,7 @@ export interface ServerTracks {
 /** Effect of choosing a track: a command for the engine, a request to the media server, or both. */
 export interface TrackChange {
   command?: TrackCommand;
-  server?: ServerTracks;
+  server?: ServerTrackSelection;
 }
 
 type Server = ServerPlayRef | undefined;
@@ -42,7 +42,7 @@ const conversionOf = (server: Server) => (server?.method === 'transcode' ? serve
 
 const idAfter = (prefix: string, key: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : undefined);
 
-export function audioChoices(
+export function audioListProps(
   tracks: PanelTracks,
   server: Server,
 ): { entries: AudioPanelEntry[]; selected: string | null } {

@@ -8,24 +8,24 @@ import type { PlayerError } from '../engineTypes';
 import {
   engineFallbackVerdict,
   failureFields,
-  isPage,
+  isTextContent,
   mpvErrorToken,
   urlPathExtension,
 } from '../reports/failureTokens';
 import type { PlaybackContextFields } from '../reports/playbackContext';
 import { formatEvidenceStack } from '../reports/playbackEvidence';
 import type { PlaybackReports } from '../reports/playbackReports';
+import { type Failure, FILE_NOT_FOUND, isDeadLink, WHOLE_FILE_ONLY } from './categorizeFailure';
 import { playbackErrorCode } from './errorTokens';
 import {
-  afterFailure,
   type DeviceFault,
+  failureOutcome,
   morePrecise,
   otherPlayerOffer,
   PLAYER_ERRORS,
   type PlayerErrorKind,
   playerErrorText,
 } from './playerErrors';
-import { type Failure, FILE_NOT_FOUND, isDeadLink, WHOLE_FILE_ONLY } from './readFailure';
 
 const MPV_LINK_OPEN_FAILED = 'this_source_could_not_be_opened_reliably';
 
@@ -46,13 +46,13 @@ function gaveUpReason(kind: PlayerErrorKind, enginePinned: boolean): string {
  * Shows and reports errors that recovery couldn't fix. An error's kind decides what the viewer sees (`PLAYER_ERRORS`),
  * its category what is reported.
  */
-export function createFinalErrors(engine: EngineContext, reports: PlaybackReports) {
+export function createFinalErrorHandler(engine: EngineContext, reports: PlaybackReports) {
   const { clock, reportPlaybackError, diagnose } = engine.services;
 
   function decideNext(kind: PlayerErrorKind, { bothEnginesFailed = false, deadLink = false } = {}) {
     const { sourceInfo, session } = engine.input;
     const deadAtStart = PLAYER_ERRORS[kind].isDeadAtStart === true && !hasStarted(engine.state);
-    const next = afterFailure(sourceInfo, { bothEnginesFailed, deadAtStart, deadLink });
+    const next = failureOutcome(sourceInfo, { bothEnginesFailed, deadAtStart, deadLink });
     if (next === 'shownNoneLeft') sessionBreadcrumbs.gaveUp('all-tried');
     if (next === 'shown') sessionBreadcrumbs.gaveUp(gaveUpReason(kind, session.engineMode !== 'auto'));
     return next;
@@ -89,7 +89,7 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
       ),
       stack: formatEvidenceStack({
         chain: activeEngine === 'exo' ? error.causeChain : undefined,
-        body: isPage(contentClass) ? error.bodySnippet : undefined,
+        body: isTextContent(contentClass) ? error.bodySnippet : undefined,
         logs: reports.logRing.lines(clock.now()),
       }),
     };

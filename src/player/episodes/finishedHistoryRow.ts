@@ -19,7 +19,14 @@ export interface FinishedInput {
  * The history row that marks an episode as watched when the next one starts. Null if, for example, playback failed or
  * the file is too short for an episode.
  */
-export function finishedRow({ route, identity, episodes, duration, hasError, now }: FinishedInput): HistoryItem | null {
+export function finishedHistoryRow({
+  route,
+  identity,
+  episodes,
+  duration,
+  hasError,
+  now,
+}: FinishedInput): HistoryItem | null {
   const { contentId, trackingId, season, episode, historyTitle } = identity;
   if (!trackingId || route.type !== 'series' || season === undefined || episode === undefined) return null;
   if (hasError || !Number.isFinite(duration) || duration < MIN_HISTORY_DURATION_SECONDS) return null;

@@ -3,7 +3,7 @@ import { historyDurationSeconds, runtimeSeconds } from '#/library/history/histor
 import type { PlayerEngineInput } from '../engineTypes';
 
 /** Duration for a file that has none: the catalogue's or a default, but always beyond `position`. */
-export const guessedLength = (catalogRuntime: string | undefined, position: number): number =>
+export const guessedDuration = (catalogRuntime: string | undefined, position: number): number =>
   Math.max(runtimeSeconds(catalogRuntime) ?? DEFAULT_MARK_RUNTIME_SECONDS, Math.ceil(position * 1.1));
 
 /**
@@ -16,9 +16,9 @@ const PART_OF_USUAL_EPISODE = 0.5;
 /**
  * The title's minimum length in seconds, if known. Prefers the duration in the history, unless that was only guessed.
  */
-export function minTitleLength({ type, catalogRuntime, lastTime }: PlayerEngineInput): number | undefined {
+export function minTitleDuration({ type, catalogRuntime, lastTime }: PlayerEngineInput): number | undefined {
   const before = lastTime ? historyDurationSeconds(lastTime) : 0;
-  const guesses = [DEFAULT_MARK_RUNTIME_SECONDS, guessedLength(catalogRuntime, lastTime?.currentTime ?? 0)];
+  const guesses = [DEFAULT_MARK_RUNTIME_SECONDS, guessedDuration(catalogRuntime, lastTime?.currentTime ?? 0)];
   if (before > 0 && !guesses.includes(before)) return before * PART_OF_KNOWN;
   const listed = runtimeSeconds(catalogRuntime);
   return listed && listed * (type === 'movie' ? PART_OF_KNOWN : PART_OF_USUAL_EPISODE);

@@ -1,6 +1,6 @@
 import type { VideoFailure } from '#/platform/video/videoView';
 import type { EngineState } from '../engine/engineState';
-import { type ContentTypeClass, contentTypeClass, isPage } from '../reports/failureTokens';
+import { type ContentTypeClass, contentTypeClass, isTextContent } from '../reports/failureTokens';
 import type { EngineName } from '../session/playerSession';
 import { unknownErrorToken } from './errorTokens';
 import type { WatchdogErrorKind } from './playbackWatchdog';
@@ -122,13 +122,13 @@ function watchdogErrorKind(
   return engine === 'exo' && category !== 'codec' && errorCode.startsWith('ERROR_CODE_IO_') ? 'connection' : 'other';
 }
 
-export function readFailure(error: VideoFailure, state: EngineState): Failure {
+export function categorizeFailure(error: VideoFailure, state: EngineState): Failure {
   const contentClass = contentTypeClass(error.contentType) ?? state.contentClass;
   const own = categorizePlayerError(error);
   // Engines report a web page in place of a film as a bad file, but the link is dead. Once the film has loaded, only
   // the latest response's content type counts.
   const responseClass = state.loaded ? contentTypeClass(error.contentType) : contentClass;
-  const isNoFilm = isPage(responseClass) && PLAYER_ERRORS[own.category].fault !== 'connection';
+  const isNoFilm = isTextContent(responseClass) && PLAYER_ERRORS[own.category].fault !== 'connection';
   const categorized = isNoFilm ? ({ category: 'http', telemetryType: 'http' } as const) : own;
   const httpStatus = httpStatusOf(error);
   const watchdogKind = isNoFilm
@@ -144,5 +144,5 @@ export function readFailure(error: VideoFailure, state: EngineState): Failure {
 export function isDeadLink(httpStatus = 0, contentClass?: ContentTypeClass): boolean {
   if ([401, 403, 404, 410].includes(httpStatus)) return true;
   const isBusy = (httpStatus >= 500 && httpStatus <= 599) || httpStatus === 408 || httpStatus === 429;
-  return !isBusy && isPage(contentClass);
+  return !isBusy && isTextContent(contentClass);
 }

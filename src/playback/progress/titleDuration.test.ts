@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PlayerEngineInput } from '../engineTypes';
-import { minTitleLength } from './titleLength';
+import { minTitleDuration } from './titleDuration';
 
 test.each<[string, Partial<PlayerEngineInput>, number | undefined]>([
   ['a film of 100 minutes', { type: 'movie', catalogRuntime: '100 min' }, 4800],
@@ -9,5 +9,5 @@ test.each<[string, Partial<PlayerEngineInput>, number | undefined]>([
   ['a mark without a length', { type: 'series', lastTime: { duration: 2700, currentTime: 2700 } }, undefined],
   ['a guess from before', { type: 'movie', lastTime: { duration: 3301, currentTime: 3000 } }, undefined],
 ])('the minimum length of %s', (_, input, seconds) => {
-  expect(minTitleLength(input as PlayerEngineInput)).toBe(seconds);
+  expect(minTitleDuration(input as PlayerEngineInput)).toBe(seconds);
 });

@@ -23,7 +23,7 @@ interface EngineParts {
 }
 
 /** Each event updates the state first, then notifies the modules that need it. */
-export function createNativeEvents(engine: EngineContext, { progress, reports, errors, setPaused }: EngineParts) {
+export function createViewHandlers(engine: EngineContext, { progress, reports, errors, setPaused }: EngineParts) {
   function changeByReport(changes: StateChanges, { isLive = false }: VideoEvents['onLoad' | 'onProgress']): void {
     engine.change(changes);
     if (changes.liveVerdict !== 'live') return;

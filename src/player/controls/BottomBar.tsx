@@ -40,7 +40,7 @@ const MIN_WIDTH_FOR_ONE_ROW = 480;
 
 const useIsNarrow = () => useWindowDimensions().width < MIN_WIDTH_FOR_ONE_ROW;
 
-export interface BottomDeckProps {
+export interface BottomBarProps {
   playback: Playback;
   controls: ControlsStore;
   transport: Transport;
@@ -49,7 +49,7 @@ export interface BottomDeckProps {
   hasEpisodes: boolean;
 }
 
-export function BottomDeck({ playback, controls, transport, segments, serverThumbAt, hasEpisodes }: BottomDeckProps) {
+export function BottomBar({ playback, controls, transport, segments, serverThumbAt, hasEpisodes }: BottomBarProps) {
   const styles = useThemedStyles(themedStyles);
   const isLive = useEngineState(playback, (state) => state.isLive);
   const isGuest = useWatchParty(isPartyGuest);
@@ -124,11 +124,7 @@ function PlayButton({ playback, onPress }: { playback: Playback; onPress: () => 
   );
 }
 
-function Utilities({
-  playback,
-  controls,
-  hasEpisodes,
-}: Pick<BottomDeckProps, 'playback' | 'controls' | 'hasEpisodes'>) {
+function Utilities({ playback, controls, hasEpisodes }: Pick<BottomBarProps, 'playback' | 'controls' | 'hasEpisodes'>) {
   const styles = useThemedStyles(themedStyles);
   const isNarrow = useIsNarrow();
   const isInParty = useWatchParty(playsWithParty);
