@@ -21,8 +21,8 @@ import type { WatchPartyService } from './service/partyService';
 import {
   type FriendNotice,
   type FriendsState,
-  friendsOf,
   withActivities,
+  withFriends,
   withHostedParty,
   withInvite,
   withOffline,
@@ -30,15 +30,15 @@ import {
   withoutAnswered,
 } from './state/friendsState';
 import { createHostSourcePublisher } from './state/hostSourcePublisher';
-import { LOCAL_ID_PREFIX, MAX_CHAT_LENGTH, normalizeChat, withMessage, withServerMessage } from './state/partyChat';
+import { LOCAL_ID_PREFIX, MAX_MESSAGE_LENGTH, normalizeChat, withMessage, withServerMessage } from './state/partyChat';
 import {
   endedNotice,
-  joinedRoom,
+  joinablePosition,
   NO_ROOM,
   type PartyEndedNotice,
   type PartyPlace,
-  positionInProgress,
   type RoomState,
+  stateAfterJoin,
   withoutUser,
   withReady,
   withSettings,
@@ -126,7 +126,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
 
   const store = createStore<WatchPartyState>((set, get) => ({
     ...NO_ROOM,
-    ...friendsOf([], []),
+    ...withFriends([], []),
     ...(Object.fromEntries(FORWARDED.map((name) => [name, service[name]])) as Forwarded),
     pendingInvites: [],
     friendNotices: [],
@@ -142,7 +142,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
 
     setChatDraft: (chatDraft) => set({ chatDraft }),
     sendChat(typed) {
-      const text = typed.trim().slice(0, MAX_CHAT_LENGTH).trim();
+      const text = typed.trim().slice(0, MAX_MESSAGE_LENGTH).trim();
       if (!text || !user) return;
       service.sendChat(text);
       localMessages += 1;
@@ -195,7 +195,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       if (error) return { error };
       if (userIdBefore !== user?.id) return {};
       const friendNotices = withoutAnswered(get().friendNotices, noticesBefore, requests);
-      set({ ...friendsOf(friends, requests), friendNotices });
+      set({ ...withFriends(friends, requests), friendNotices });
       writeFriendsSnapshot(userIdBefore, { friends, requests });
       return {};
     },
@@ -219,7 +219,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       set({ hasLeftStart: get().gate.kind === 'arming' });
       services.askToEnd();
     },
-    getFilmPosition: () => positionInProgress(service.getInitialState(), get().hostSource, service.serverNow()),
+    getFilmPosition: () => joinablePosition(service.getInitialState(), get().hostSource, service.serverNow()),
     clearRecentParty: () => set({ recentParty: null }),
     setPartyEndedNotice: (notice) => notifyEnded(notice),
     setPlayerHandlesNotices(playerHandlesNotices) {
@@ -234,7 +234,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
    * source, the film would no longer count as over, and the next start would begin at its end.
    */
   function takeSource(hostSource: PartySource): void {
-    const position = positionInProgress(service.getInitialState(), null, service.serverNow());
+    const position = joinablePosition(service.getInitialState(), null, service.serverNow());
     if (position !== null && isFilmOver(position, get().hostSource?.durationSec)) service.forgetFilm();
     set({ hostSource });
   }
@@ -274,7 +274,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       on('ROOM_JOINED', (room) => {
         if (!room.rejoin) publisher.reset();
         const hostSource = room.isHost ? publisher.rejoined(room.source) : room.source;
-        set({ ...joinedRoom(get(), room, service.serverNow()), hostSource, matchKey: service.getMatchKey() });
+        set({ ...stateAfterJoin(get(), room, service.serverNow()), hostSource, matchKey: service.getMatchKey() });
         // Corrects the backend, which counts every member who joins or reconnects as present.
         if (get().place === 'elsewhere') service.emitPresent(false);
       }),
@@ -402,7 +402,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       service.setLocalUser(next?.id ?? null);
       const { friends = [], requests = [] } = readFriendsSnapshot(next?.id) ?? {};
       set({
-        ...friendsOf(friends, requests),
+        ...withFriends(friends, requests),
         pendingInvites: [],
         friendNotices: [],
         recentParty: null,

@@ -30,14 +30,14 @@ export function titleIdentity(params: StreamsRouteParams): TitleIdentity {
 export const searchKeyOf = ({ id, episodeId }: StreamsRouteParams): string => episodeId || id;
 
 /** Whether the viewer expects playback to continue, instead of a list. */
-export const isContinued = ({ launch }: StreamsRouteParams): boolean =>
+export const continuesPlayback = ({ launch }: StreamsRouteParams): boolean =>
   launch?.kind === 'resume' || launch?.kind === 'best' || launch?.kind === 'findAgain';
 
 export const isResumeLaunch = (params: StreamsRouteParams): boolean =>
-  isContinued(params) || (params.resumeTime ?? 0) > 0;
+  continuesPlayback(params) || (params.resumeTime ?? 0) > 0;
 
 /** The source that has just failed, if the app is searching for the same release again. */
-export const failedJustNow = ({ launch }: StreamsRouteParams) => (launch?.kind === 'findAgain' ? launch : undefined);
+export const failedSourceOf = ({ launch }: StreamsRouteParams) => (launch?.kind === 'findAgain' ? launch : undefined);
 
 /** The failed sources, if the player requests the next one. */
 export const failedBefore = ({ launch }: StreamsRouteParams): FailedSources | undefined =>

@@ -2,17 +2,16 @@ import { createStore } from 'zustand/vanilla';
 import { shallow } from 'zustand/vanilla/shallow';
 import { clamp } from '#/core/values/numbers';
 import {
-  audioByViewer,
   audioForOtherEngine,
   audioForTracks,
   audioStartState,
   audioValueToSave,
+  withViewerAudio,
 } from './choice/audioChoice';
-import { fileKindOf, findSavedLanguage, findSavedTrack } from './choice/chosenTracks';
+import { findSavedTrack, findSubtitleInLanguage, subtitleSourceKey } from './choice/chosenTracks';
 import { classifyEmbeddedSubtitleTrack } from './choice/embeddedTrackKind';
 import { playerAudioTrack } from './choice/playerTracks';
 import {
-  chosenByViewer,
   currentOffset,
   subtitleStartState,
   subtitleValueToSave,
@@ -20,17 +19,18 @@ import {
   withOnlineList,
   withoutRestored,
   withRestored,
+  withViewerSelection,
 } from './choice/subtitleChoice';
 import { type CueText, NO_CUE_TEXT } from './cues/subtitleCues';
 import { createActiveFile } from './session/activeFile';
 import { createAutomaticChoice } from './session/automaticChoice';
 import { createAutomaticSync } from './session/automaticSync';
-import { type ClockedPlayback, createCueClock, createEmbeddedText, secondsSinceReport } from './session/cueTexts';
+import { createCueText, createEmbeddedText, secondsSinceReport, type TimestampedPlayback } from './session/cueTexts';
 import { createEmbeddedTracks } from './session/embeddedTracks';
 import { createOnlineSearch, streamKeyOf, titleKeyOf } from './session/onlineSearch';
 import { type TrackServices, trackServices } from './session/trackServices';
 import { changedFields, trackStateOf } from './session/trackState';
-import { SUBTITLE_OFFSET_LIMIT } from './timing/subtitleOffset';
+import { SUBTITLE_OFFSET_LIMIT_S } from './timing/subtitleOffset';
 import { subtitleTimingFileKey } from './timing/subtitleTimingMemory';
 import type {
   OnlineSubtitle,
@@ -51,7 +51,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   const { clock } = services;
   let input = firstInput;
   let isOpen = false;
-  let playback: ClockedPlayback = { time: 0, duration: 0, paused: true, rate: 1, at: 0, ran: 0 };
+  let playback: TimestampedPlayback = { time: 0, duration: 0, paused: true, rate: 1, at: 0, ran: 0 };
   let audioTracks: readonly PlayerAudioTrack[] = [];
   let audio = audioStartState(input.initialAudioTrackId);
   /** Keys in the timing memory for the offset that all embedded tracks of a video share. */
@@ -65,7 +65,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   const automaticChoice = createAutomaticChoice(services, update);
   const file = createActiveFile(services, { searchInfo: search.searchInfo, onLoaded, onUnusable });
   const sync = createAutomaticSync(services, update);
-  const cueClock = createCueClock(clock, update);
+  const cueText = createCueText(clock, update);
   const embeddedText = createEmbeddedText(clock, update);
 
   const stateWith = (activeCue: CueText) =>
@@ -87,7 +87,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     track: (saved: string) =>
       findSavedTrack(embedded.tracks(), saved.replace(/^embedded:/, ''), () => recall(saved), isFullText),
     file: (files: readonly OnlineSubtitle[], language: string) =>
-      findSavedLanguage(files, language, () => recall(`addon:${language}`)),
+      findSubtitleInLanguage(files, language, () => recall(`addon:${language}`)),
     offset: () => (choice.toRestore === input.initialSubtitleId && input.initialSubtitleOffset) || 0,
   };
 
@@ -102,7 +102,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     if (subtitleId && text) remember(subtitleId, text, isFullText(text));
     if (subtitleId && selection.kind === 'online') {
       const { entry } = selection;
-      remember(`addon:${entry.languageCode}`, { title: fileKindOf(entry) }, true);
+      remember(`addon:${entry.languageCode}`, { title: subtitleSourceKey(entry) }, true);
     }
     if (audioTrackId && voice) remember(audioTrackId, voice, true);
   }
@@ -130,7 +130,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     const { settings, engine, stream } = input;
     search.follow(input);
     embedded.follow(input);
-    const online = search.offer(choice.selection.kind !== 'none');
+    const online = search.results(choice.selection.kind !== 'none');
     choice = withRestored(withOnlineList(choice, online.entries), savedLookup, online);
     const { duration } = playback;
     choice = automaticChoice.follow(choice, { embedded: embedded.tracks(), online, settings, duration });
@@ -149,7 +149,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     });
     if (sync.cues()) file.noteSynced();
 
-    const onlineText = cueClock.read(sync.cues() ?? file.cues() ?? [], currentOffset(choice), playback);
+    const onlineText = cueText.read(sync.cues() ?? file.cues() ?? [], currentOffset(choice), playback);
     if (entry || selection.kind === 'off') embeddedText.clear();
     const changed = changedFields(store.getState(), stateWith(entry ? onlineText : embeddedText.text()));
     if (changed.selectedTextTrack) embeddedText.noteTrackChange();
@@ -189,7 +189,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   }
 
   function setOffset(seconds: number): void {
-    const offset = clamp(seconds || 0, -SUBTITLE_OFFSET_LIMIT, SUBTITLE_OFFSET_LIMIT);
+    const offset = clamp(seconds || 0, -SUBTITLE_OFFSET_LIMIT_S, SUBTITLE_OFFSET_LIMIT_S);
     if (offset === currentOffset(choice)) return;
     if (choice.selection.kind === 'embedded')
       services.timingMemory.putCorrection(...embeddedKeys(input), { ms: Math.round(offset * 1000), byHand: true });
@@ -200,16 +200,16 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   function send(command: TrackCommand): void {
     switch (command.type) {
       case 'selectAudioTrack':
-        audio = audioByViewer(audio, command.id);
+        audio = withViewerAudio(audio, command.id);
         break;
       case 'selectSubtitle': {
         const { id } = command;
-        choice = chosenByViewer(choice, id === null || id === 'off' ? { kind: 'off' } : { kind: 'embedded', id });
+        choice = withViewerSelection(choice, id === null || id === 'off' ? { kind: 'off' } : { kind: 'embedded', id });
         break;
       }
       case 'selectOnlineSubtitle': {
         const entry = search.entries()[command.idx];
-        if (entry) choice = chosenByViewer(choice, { kind: 'online', entry });
+        if (entry) choice = withViewerSelection(choice, { kind: 'online', entry });
         break;
       }
       case 'setSubtitleOffset':
@@ -231,7 +231,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       update();
       return () => {
         isOpen = false;
-        for (const stage of [search, embedded, automaticChoice, file, sync, cueClock]) stage.stop();
+        for (const stage of [search, embedded, automaticChoice, file, sync, cueText]) stage.stop();
         embeddedText.clear();
       };
     },

@@ -5,11 +5,11 @@ import { FormField } from '#/ui/form/FormField';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { Send } from '#/ui/icons/icons';
 import { spacing } from '#/ui/theme/layoutTokens';
-import { MAX_CHAT_LENGTH } from '../state/partyChat';
+import { MAX_MESSAGE_LENGTH } from '../state/partyChat';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 
 /** Marks all messages as read while the chat is open. */
-export function useChatRead(): void {
+export function useMarkChatRead(): void {
   const party = useWatchPartyStore();
   const newestId = useWatchParty((room) => room.chatMessages.at(-1)?.id);
   useEffect(() => {
@@ -20,7 +20,7 @@ export function useChatRead(): void {
 /** Scrolls to each new message. */
 export function ChatLog({ children }: { children: ReactNode }) {
   const list = useRef<ComponentRef<typeof ScrollView>>(null);
-  useChatRead();
+  useMarkChatRead();
   // `onContentSizeChange` isn't enough: a full chat drops a message for each new one, so its height may not change.
   const newestId = useWatchParty((party) => party.chatMessages.at(-1)?.id);
   const showEnd = () => list.current?.scrollToEnd({ animated: true });
@@ -52,7 +52,7 @@ export function ChatInput({ placeholder }: { placeholder: string }) {
       label={placeholder}
       value={draft}
       onChangeText={setChatDraft}
-      maxLength={MAX_CHAT_LENGTH}
+      maxLength={MAX_MESSAGE_LENGTH}
       returnKeyType="send"
       onSubmitEditing={send}
       trailing={<RoundButton icon={Send} label={t('Send')} size={36} onPress={send} />}

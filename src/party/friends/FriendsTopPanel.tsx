@@ -12,9 +12,9 @@ import { useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PillButton } from '../controls/PillButton';
 import { partyStyles } from '../controls/partyStyles';
 import { formatFriendCode, showFriendCodeCharsLine } from '../rules/friendCodes';
-import { useCopiedPartyOffer } from '../screens/linkDialogs';
+import { useClipboardPartyLink } from '../screens/linkDialogs';
 import { shareLinkService } from '../share/shareLinkService';
-import { codeInMessage, friendShareText, typedPartyCode } from '../share/shareLinks';
+import { codeInMessage, friendShareText, normalizePartyCode } from '../share/shareLinks';
 import { useWatchParty } from '../WatchPartyProvider';
 import { FRIEND_LIMIT, type FriendActions } from './friendActions';
 
@@ -133,7 +133,7 @@ function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
   const { text, setText, isBusy, submit } = useSentText(join);
   const canJoin = text.trim().length >= MIN_JOIN_CODE_LENGTH;
   const joinTyped = () => canJoin && submit(text.trim());
-  useCopiedPartyOffer(true, (code) => {
+  useClipboardPartyLink(true, (code) => {
     setText(code);
     void submit(code);
   });
@@ -144,7 +144,7 @@ function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
           label={t('Watch party code...')}
           aria-label={t('Watch party code')}
           value={text}
-          onChangeText={(typed) => setText(typedPartyCode(typed, MAX_JOIN_CODE_LENGTH))}
+          onChangeText={(typed) => setText(normalizePartyCode(typed, MAX_JOIN_CODE_LENGTH))}
           style={text !== '' && shared.code}
           autoFocus
           autoCapitalize="characters"

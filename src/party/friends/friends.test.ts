@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Friend } from '../partyProtocol';
-import { friendsOf, withOffline } from '../state/friendsState';
+import { withFriends, withOffline } from '../state/friendsState';
 import { createFriendActions } from './friendActions';
 import { dedupeActivities, friendProgress, lastActiveLabel } from './friendActivity';
 import { friendsListRows } from './friendsListRows';
@@ -26,7 +26,7 @@ const LOADED: FriendsLists = {
   loadError: null,
 };
 const partyWith = (friends: Friend[]) => ({
-  ...friendsOf(friends, []),
+  ...withFriends(friends, []),
   pendingInvites: [],
   isInParty: false,
   recentParty: null,

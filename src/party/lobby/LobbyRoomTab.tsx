@@ -19,7 +19,7 @@ import { watchPartyService } from '../watchPartyService';
 const keyOf = (roomCode: string | null, userId: string) => `${roomCode}|${userId}`;
 
 /** Invites friends to this room, and keeps the state of each invite while the tab is closed. */
-export function useInvites() {
+export function useSentInvites() {
   const party = useWatchPartyStore();
   const roomCode = useWatchParty((room) => room.roomCode);
   const { showDialog } = useDialog();
@@ -54,7 +54,7 @@ const settingLabels = (settings: PartySettings, isSeries: boolean): string[] => 
   ...(isSeries ? [settings.autoplayNext ? t('Autoplay next') : t('No autoplay')] : []),
 ];
 
-export function LobbyRoomTab({ invites }: { invites: ReturnType<typeof useInvites> }) {
+export function LobbyRoomTab({ invites }: { invites: ReturnType<typeof useSentInvites> }) {
   const shared = useThemedStyles(partyStyles);
   const party = useWatchParty();
   const isMember = (id: string) => party.participants.some(({ userId }) => userId === id);

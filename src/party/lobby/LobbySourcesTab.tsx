@@ -30,9 +30,9 @@ import { useWatchParty } from '../WatchPartyProvider';
 import { hostCardEyebrow, lobbyCurrentPill, sourceMatchLine } from '../watchPartySetup';
 import { LOBBY_SOURCES_PAGE, shownCandidates, sourcePlayability, torrentPlayability } from './lobbyCandidates';
 import type { LobbyProbeState } from './lobbySelection';
-import type { LobbySources } from './lobbySourcesStore';
+import type { LobbySourcesStore } from './lobbySourcesStore';
 
-export function LobbySourcesTab({ sources }: { sources: LobbySources }) {
+export function LobbySourcesTab({ sources }: { sources: LobbySourcesStore }) {
   const shared = useThemedStyles(partyStyles);
   const { candidates, selected, probe, loading, failures, room } = useStoreWhileVisible(
     sources.store,
@@ -98,7 +98,7 @@ async function isOnMediaServer(media: PartyMedia): Promise<boolean> {
 }
 
 /** Shown if no add-on has a source. If a media server has the title, the text explains why it isn't listed. */
-function NothingFound({ sources, hasAddons }: { sources: LobbySources; hasAddons: boolean }) {
+function NothingFound({ sources, hasAddons }: { sources: LobbySourcesStore; hasAddons: boolean }) {
   const media = useWatchParty((party) => party.media);
   const failures = useStoreWhileVisible(sources.store, (state) => state.failures);
   const isOnServer = useLoaded(media && partyRoomKey(media), () => isOnMediaServer(media!));

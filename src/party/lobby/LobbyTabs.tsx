@@ -9,20 +9,20 @@ import { partyStyles } from '../controls/partyStyles';
 import { unreadCount } from '../state/partyChat';
 import { useWatchParty } from '../WatchPartyProvider';
 import { LobbyChatTab } from './LobbyChatTab';
-import { LobbyRoomTab, useInvites } from './LobbyRoomTab';
+import { LobbyRoomTab, useSentInvites } from './LobbyRoomTab';
 import { LobbySourcesTab } from './LobbySourcesTab';
-import type { LobbySources } from './lobbySourcesStore';
+import type { LobbySourcesStore } from './lobbySourcesStore';
 
 type LobbyTab = 'sources' | 'room' | 'chat';
 
 /** State of the tabs. Kept outside of `LobbyTabs`, which remounts when the window becomes too small. */
 export function useLobbyTabs() {
   const [tab, setTab] = useState<LobbyTab>('sources');
-  return { tab, setTab, invites: useInvites() };
+  return { tab, setTab, invites: useSentInvites() };
 }
 
 interface LobbyTabsProps extends ReturnType<typeof useLobbyTabs> {
-  sources: LobbySources;
+  sources: LobbySourcesStore;
 }
 
 export function LobbyTabs({ sources, tab, setTab, invites }: LobbyTabsProps) {

@@ -27,7 +27,7 @@ import { useWatchParty } from '../WatchPartyProvider';
 import { lobbyPrimaryAction, partyRulesSummary } from '../watchPartySetup';
 import { LobbyBackdropArt } from './LobbyBackdropArt';
 import { LobbyTabs, useLobbyTabs } from './LobbyTabs';
-import type { LobbySources } from './lobbySourcesStore';
+import type { LobbySourcesStore } from './lobbySourcesStore';
 import { useLobby } from './useLobby';
 
 /** In a smaller window, such as a heavily zoomed page, the whole lobby scrolls. */
@@ -145,7 +145,7 @@ function LobbyHeader({ media, onLeave }: { media: PartyMedia; onLeave: () => voi
   );
 }
 
-function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow: () => void }) {
+function LobbyFooter({ sources, onJoinNow }: { sources: LobbySourcesStore; onJoinNow: () => void }) {
   const shared = useThemedStyles(partyStyles);
   const styles = useThemedStyles(themedStyles);
   const library = useLibraryStore();

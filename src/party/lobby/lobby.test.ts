@@ -1,14 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AddonStream } from '#/addons/addonTypes';
 import { systemClock } from '#/core/clock';
-import { resumeTitleChoice } from '#/sources/autoPicks/resumeTitleMatch';
+import { findSavedRelease } from '#/sources/autoPicks/resumeTitleMatch';
 import { computeMatchToken } from '#/sources/partySource';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { NO_ROOM } from '../state/roomState';
 import { buildLobbyCandidates, shownCandidates } from './lobbyCandidates';
-import { handOverParams, runCountdown } from './lobbyHandOver';
+import { lobbyStreamsParams, runCountdown } from './lobbyHandOver';
 import { type LobbyQuery, startLobbySearch } from './lobbySearch';
-import { type LobbyEffect, type LobbyEvent, newSearch, reduceLobby } from './lobbySelection';
+import { initialLobbySelection, type LobbyEffect, type LobbyEvent, reduceLobby } from './lobbySelection';
 import { probeStreamUrl } from './probeStreamUrl';
 
 afterEach(() => void vi.useRealTimers());
@@ -21,7 +21,7 @@ const large = stream('2160p');
 const hostToken = computeMatchToken('key', HASH, 1);
 
 function play(isHost: boolean, events: LobbyEvent[]) {
-  let state = newSearch({ isHost, matchKey: 'key', hostToken: null, torrents: 'none' });
+  let state = initialLobbySelection({ isHost, matchKey: 'key', hostToken: null, torrents: 'none' });
   const effects: LobbyEffect[] = [];
   for (const event of events) {
     const [next, more] = reduceLobby(state, event);
@@ -151,7 +151,7 @@ test('the sources screen gets the picked source among rows of the same name, and
   const rows = [large, stream('480p')];
   const gate = { kind: 'arming', position: 75, pending: [], armUntil: null, waitingTooLong: false } as const;
   const media = { imdbId: 'own:clip 1', type: 'series', title: 'A video without a season' };
-  const params = handOverParams(
+  const params = lobbyStreamsParams(
     { ...NO_ROOM, gate, joinedInProgressAt: 9 },
     media,
     buildLobbyCandidates(rows, null, null, 'none')[1]!,
@@ -161,7 +161,7 @@ test('the sources screen gets the picked source among rows of the same name, and
     resumeTime: 75,
     launch: { kind: 'resume', chosenUrl: rows[1]!.url },
   });
-  expect(resumeTitleChoice(rows, params.torrentTitle!, 'en')).toBe(rows[1]);
+  expect(findSavedRelease(rows, params.torrentTitle!, 'en')).toBe(rows[1]);
 });
 
 test.each([

@@ -35,7 +35,7 @@ function sourceParams(
   };
 }
 
-export function handOverParams(
+export function lobbyStreamsParams(
   room: RoomState,
   media: PartyMedia,
   selected: LobbyCandidate | null,

@@ -43,7 +43,7 @@ export type LobbyEffect =
   | { kind: 'probe' | 'publish'; candidate: LobbyCandidate }
   | { kind: 'report'; report: MatchReportResult };
 
-export const newSearch = (room: RoomInfo): LobbySelection => ({
+export const initialLobbySelection = (room: RoomInfo): LobbySelection => ({
   room,
   streams: [],
   candidates: [],

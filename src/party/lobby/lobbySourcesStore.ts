@@ -10,7 +10,7 @@ import type { WatchPartyState } from '../partyState';
 import { watchPartyService } from '../watchPartyService';
 import { torrentPlayability } from './lobbyCandidates';
 import { type LobbyQuery, startLobbySearch } from './lobbySearch';
-import { type LobbyEffect, type LobbyEvent, newSearch, type RoomInfo, reduceLobby } from './lobbySelection';
+import { initialLobbySelection, type LobbyEffect, type LobbyEvent, type RoomInfo, reduceLobby } from './lobbySelection';
 import { probeStreamUrl } from './probeStreamUrl';
 
 const roomInfo = ({ isHost, matchKey, hostSource }: WatchPartyState): RoomInfo => ({
@@ -23,15 +23,15 @@ const roomInfo = ({ isHost, matchKey, hostSource }: WatchPartyState): RoomInfo =
 const report = (code: 'no_streams' | 'resolve_failed') =>
   reportOperationFailure('addon', 'party_sources', { type: code, code });
 
-export type LobbySources = ReturnType<typeof createLobbySources>;
+export type LobbySourcesStore = ReturnType<typeof createLobbySourcesStore>;
 
 /** Searches the add-ons for sources, feeds `reduceLobby` with events and carries out its effects. */
-export function createLobbySources(
+export function createLobbySourcesStore(
   party: StoreApi<WatchPartyState>,
   myId: string,
   askP2pConsent: () => Promise<boolean>,
 ) {
-  const store = createStore(() => newSearch(roomInfo(party.getState())));
+  const store = createStore(() => initialLobbySelection(roomInfo(party.getState())));
   const searches = createLatestRun();
   let isCurrentSearch = () => false;
   let search: ReturnType<typeof startLobbySearch> | null = null;
@@ -90,7 +90,7 @@ export function createLobbySources(
     search(query: LobbyQuery | null): Unsubscribe {
       const isCurrent = searches.begin();
       isCurrentSearch = isCurrent;
-      store.setState(newSearch(roomInfo(party.getState())));
+      store.setState(initialLobbySelection(roomInfo(party.getState())));
       // The room may still count the user as ready for the previous film, or from before a reload.
       carryOut({ kind: 'ready', ready: false });
       const ends = [

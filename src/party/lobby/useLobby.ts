@@ -15,15 +15,15 @@ import type { PartyMedia } from '../partyProtocol';
 import { isStartMissed, pendingStart } from '../rules/startGate';
 import { useKidCheck } from '../screens/useKidCheck';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
-import { handOverParams, runCountdown } from './lobbyHandOver';
+import { lobbyStreamsParams, runCountdown } from './lobbyHandOver';
 import type { LobbyQuery } from './lobbySearch';
-import { createLobbySources, type LobbySources } from './lobbySourcesStore';
+import { createLobbySourcesStore, type LobbySourcesStore } from './lobbySourcesStore';
 
-function useLobbySources(media: PartyMedia | null): LobbySources {
+function useLobbySources(media: PartyMedia | null): LobbySourcesStore {
   const party = useWatchPartyStore();
   const myId = useAuth((auth) => auth.user?.id ?? '');
   const showNotice = useShowNotice();
-  const [sources] = useState(() => createLobbySources(party, myId, () => askP2pConsent(showNotice)));
+  const [sources] = useState(() => createLobbySourcesStore(party, myId, () => askP2pConsent(showNotice)));
   const addons = useAddonsStore();
   const hasAddons = useAddons((addons) => hasStreamSource(addons.activeAddons));
   // Same ids as on the sources screen, so that it finds the source picked here.
@@ -98,7 +98,7 @@ export function useLobby() {
     const room = party.getState();
     if (isLeaving.current || !room.media) return;
     isLeaving.current = true;
-    const params = handOverParams(room, room.media, sources.store.getState().selected);
+    const params = lobbyStreamsParams(room, room.media, sources.store.getState().selected);
     room.setPlace('film');
     navigation.replace('Streams', params);
   }

@@ -12,17 +12,17 @@ import { partyStyles } from '../controls/partyStyles';
 import { useShownInvites } from '../friends/useShownParties';
 import { PARTY_CODE_LENGTH } from '../rules/friendCodes';
 import { invitedText } from '../rules/partyInvites';
-import { typedPartyCode } from '../share/shareLinks';
+import { normalizePartyCode } from '../share/shareLinks';
 import { useWatchParty } from '../WatchPartyProvider';
-import type { PartyEntry } from './usePartyEntry';
+import type { JoinFormState } from './useJoinForm';
 
-export function JoinView({ entry }: { entry: PartyEntry }) {
+export function JoinView({ form }: { form: JoinFormState }) {
   const shared = useThemedStyles(partyStyles);
   const { primary } = useThemeColors();
   const invites = useShownInvites();
   const dismissInvite = useWatchParty((party) => party.dismissInvite);
-  const { isJoining } = entry;
-  const join = () => entry.joinByCode(entry.code);
+  const { isJoining } = form;
+  const join = () => form.joinByCode(form.code);
 
   return (
     <Middle
@@ -38,7 +38,7 @@ export function JoinView({ entry }: { entry: PartyEntry }) {
             </Text>
             {!!mediaTitle && <Text style={shared.note}>{mediaTitle}</Text>}
           </View>
-          <PillButton label={t('Join')} disabled={isJoining} onPress={() => entry.joinByCode(roomCode)} />
+          <PillButton label={t('Join')} disabled={isJoining} onPress={() => form.joinByCode(roomCode)} />
           <PillButton kind="text" muted label={t('Dismiss')} onPress={() => dismissInvite(id)} />
         </View>
       ))}
@@ -47,9 +47,9 @@ export function JoinView({ entry }: { entry: PartyEntry }) {
           <FormField
             label={t('Room Code')}
             aria-label={t('Room code')}
-            value={entry.code}
-            onChangeText={(typed) => entry.setCode(typedPartyCode(typed, PARTY_CODE_LENGTH))}
-            style={entry.code !== '' && shared.code}
+            value={form.code}
+            onChangeText={(typed) => form.setCode(normalizePartyCode(typed, PARTY_CODE_LENGTH))}
+            style={form.code !== '' && shared.code}
             autoCapitalize="characters"
             autoCorrect={false}
             returnKeyType="go"
@@ -58,7 +58,7 @@ export function JoinView({ entry }: { entry: PartyEntry }) {
         </View>
         <NimboButton label={t('Join')} busy={isJoining} onPress={join} style={{ minWidth: 84 }} />
       </View>
-      <FormNotice text={entry.error} />
+      <FormNotice text={form.error} />
       <Text style={[shared.note, shared.centered]}>{t('To start a party, open a title and tap Watch Party.')}</Text>
     </Middle>
   );

@@ -11,7 +11,7 @@ import { partyStyles } from '../controls/partyStyles';
 import { useWatchParty } from '../WatchPartyProvider';
 import { ApprovalWait, JoinView } from './JoinView';
 import { RoomView } from './RoomView';
-import { usePartyEntry } from './usePartyEntry';
+import { useJoinForm } from './useJoinForm';
 import { useRoomPlace } from './useRoomPlace';
 
 /** Joins another user's party, then shows its room. */
@@ -22,7 +22,7 @@ export function WatchPartyScreen() {
   const navigation = useRootNavigation();
   const isInParty = useWatchParty((party) => party.isInParty);
   const leaveRoom = useWatchParty((party) => party.leaveRoom);
-  const entry = usePartyEntry();
+  const form = useJoinForm();
   useRoomPlace();
   const isWaiting = useWatchParty((party) => !party.isInParty && party.pendingJoinCode !== null);
   const cancelPendingJoin = useWatchParty((party) => party.cancelPendingJoin);
@@ -39,7 +39,7 @@ export function WatchPartyScreen() {
       </PartyHeader>
       {isInParty && <RoomView />}
       {isWaiting && <ApprovalWait onCancel={cancelPendingJoin} />}
-      {!isInParty && !isWaiting && <JoinView entry={entry} />}
+      {!isInParty && !isWaiting && <JoinView form={form} />}
     </View>
   );
 }

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { t } from '#/i18n/messages';
 import { type DialogRequest, useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
-import { takeCopiedPartyOffer } from '../share/shareLinkService';
+import { takeClipboardPartyLink } from '../share/shareLinkService';
 import type { ConfirmCopy } from '../share/shareLinks';
 import { useWatchPartyStore } from '../WatchPartyProvider';
 
@@ -13,7 +13,7 @@ export function linkDialog(copy: ConfirmCopy, cancel: string, onPress: () => voi
 }
 
 /** Offers to join a party whose link is on the clipboard, once `isWanted` is true. */
-export function useCopiedPartyOffer(isWanted: boolean, join: (code: string) => void): void {
+export function useClipboardPartyLink(isWanted: boolean, join: (code: string) => void): void {
   const party = useWatchPartyStore();
   const { showDialog } = useDialog();
   const ask = useEffectEvent((code: string, copy: ConfirmCopy) =>
@@ -23,7 +23,7 @@ export function useCopiedPartyOffer(isWanted: boolean, join: (code: string) => v
     if (!isWanted) return;
     let isOpen = true;
     const { roomCode } = party.getState();
-    void takeCopiedPartyOffer(roomCode).then((offer) => {
+    void takeClipboardPartyLink(roomCode).then((offer) => {
       if (offer && isOpen && party.getState().roomCode === roomCode) ask(offer.code, offer.copy);
     });
     return () => {

@@ -70,7 +70,7 @@ export const shareLinkService = {
 };
 
 /** Returns the code of a copied party link and the texts of a dialog that offers to join. Offers each link once. */
-export async function takeCopiedPartyOffer(
+export async function takeClipboardPartyLink(
   currentRoomCode: string | null,
 ): Promise<{ code: string; copy: ConfirmCopy } | null> {
   const link = await shareLinkService.readClipboardLink();

@@ -3,11 +3,11 @@ import {
   codeInMessage,
   decideClipboardOffer,
   findShareLinkInText,
+  normalizePartyCode,
   parsePartyPreview,
   parseShareLink,
   partyConfirmCopy,
   partyShareText,
-  typedPartyCode,
 } from './shareLinks';
 
 test.each([
@@ -42,7 +42,7 @@ test.each([
   ['XH5 683', 'XH5683'],
   ['xh-56-83!', 'xh5683'],
   ['Watch with me: kinzo://party/XH5683', 'XH5683'],
-])('from %s the party code field keeps %s', (typed, code) => expect(typedPartyCode(typed, 6)).toBe(code));
+])('from %s the party code field keeps %s', (typed, code) => expect(normalizePartyCode(typed, 6)).toBe(code));
 
 test.each([
   [{}, true],

@@ -84,7 +84,7 @@ export function codeInMessage(text: string, kind?: ShareLink['kind']): string | 
 }
 
 /** Normalizes the input of a party code field, which may be a pasted message or a code written in groups. */
-export const typedPartyCode = (text: string, longest: number): string =>
+export const normalizePartyCode = (text: string, longest: number): string =>
   codeInMessage(text, 'party') ?? text.replace(/[\s-]/g, '').slice(0, longest);
 
 const partyShareLink = (code: string) => `${SHARE_ORIGIN}/party/${normalizeFriendCode(code)}`;

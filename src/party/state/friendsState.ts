@@ -38,7 +38,7 @@ export interface FriendsState {
   pendingInvites: PartyInvite[];
 }
 
-export const friendsOf = (friends: Friend[], friendRequests: FriendRequest[]) => ({
+export const withFriends = (friends: Friend[], friendRequests: FriendRequest[]) => ({
   friends,
   friendRequests,
   onlineFriends: new Set(friends.filter(({ isOnline }) => isOnline).map(({ userId }) => userId)),

@@ -2,7 +2,7 @@ import { numberOrNull } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { RoomEvent, WireChatMessage } from '../partyProtocol';
 
-export const MAX_CHAT_LENGTH = 500;
+export const MAX_MESSAGE_LENGTH = 500;
 const MAX_CHAT_MESSAGES = 100;
 export const LOCAL_ID_PREFIX = 'local-';
 

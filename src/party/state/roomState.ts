@@ -87,15 +87,15 @@ export function withSettings(settings: PartySettings, changed: Partial<PartySett
  * Position at which the film can be joined. Null before its start and after its end. While the host is offline, the
  * film is assumed to keep playing.
  */
-export function positionInProgress(state: PartyPlaybackState | null, source: PartySource | null, serverNow: number) {
+export function joinablePosition(state: PartyPlaybackState | null, source: PartySource | null, serverNow: number) {
   if (typeof state?.position !== 'number' || (state.paused !== false && state.position <= 0)) return null;
   const position = state.position + (state.paused ? 0 : Math.max(0, serverNow - state.ts) / 1000);
   return isFilmOver(position, source?.durationSec) ? null : position;
 }
 
 /** The room's state after joining, which puts the user in the lobby, or after reconnecting, which doesn't. */
-export function joinedRoom({ gate }: RoomState, room: JoinedRoom, serverNow: number): Partial<RoomState> {
-  const joinedInProgressAt = positionInProgress(room.state, room.source, serverNow);
+export function stateAfterJoin({ gate }: RoomState, room: JoinedRoom, serverNow: number): Partial<RoomState> {
+  const joinedInProgressAt = joinablePosition(room.state, room.source, serverNow);
   return {
     ...(!room.rejoin && { ...NO_ROOM, gate, place: 'lobby' as const, joinedInProgressAt }),
     isInParty: true,

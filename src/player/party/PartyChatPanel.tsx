@@ -1,9 +1,9 @@
 import { type ComponentRef, useEffect, useRef, useState } from 'react';
 import { ScrollView, Text, TextInput, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { useChatRead } from '#/party/controls/Chat';
+import { useMarkChatRead } from '#/party/controls/Chat';
 import { REACTION_EMOTES } from '#/party/partyDefaults';
-import { MAX_CHAT_LENGTH, type PartyChatMessage } from '#/party/state/partyChat';
+import { MAX_MESSAGE_LENGTH, type PartyChatMessage } from '#/party/state/partyChat';
 import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { KEEPS_FOCUS } from '#/platform/input/focus';
 import { hasFinePointer } from '#/platform/input/pointer';
@@ -56,7 +56,7 @@ export function PartyChatPanel({ visible, onClose }: { visible: boolean; onClose
           placeholder={t('Type a message…')}
           placeholderTextColor={colors.textSecondary}
           value={draft}
-          maxLength={MAX_CHAT_LENGTH}
+          maxLength={MAX_MESSAGE_LENGTH}
           returnKeyType="send"
           submitBehavior="submit"
           onChangeText={setChatDraft}
@@ -94,7 +94,7 @@ function Messages({ compact }: { compact: boolean }) {
   const styles = useThemedStyles(themedStyles);
   const messages = useWatchParty((party) => party.chatMessages);
   const list = useRef<ComponentRef<typeof ScrollView>>(null);
-  useChatRead();
+  useMarkChatRead();
   if (messages.length === 0) return <PanelNote text={t('No messages yet. Say something.')} />;
   return (
     <ScrollView

@@ -1,6 +1,6 @@
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { classifyEmbeddedSubtitleTrack } from '#/subtitles/choice/embeddedTrackKind';
-import { decideStartSubtitle, subtitleOffer } from '#/subtitles/choice/subtitleRanking';
+import { decideStartSubtitle, subtitleDecisionInput } from '#/subtitles/choice/subtitleRanking';
 import { normLangCode } from '#/subtitles/languages/languageLookup';
 import {
   type AudioPanelEntry,
@@ -121,8 +121,8 @@ export function automaticSubtitleKey(
   settings: TrackSettings,
   duration: number,
 ): string | null {
-  const offer = { ...subtitleOffer({ embedded, addons }, settings, duration), offByDefault: false };
-  const decision = decideStartSubtitle(offer);
+  const input = { ...subtitleDecisionInput({ embedded, addons }, settings, duration), offByDefault: false };
+  const decision = decideStartSubtitle(input);
   if (decision.kind === 'none') return null;
   return decision.kind === 'embedded' ? `embedded:${decision.track.id}` : `online:${decision.entry.id}`;
 }

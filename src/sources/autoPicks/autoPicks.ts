@@ -10,8 +10,8 @@ import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { canPlayP2p, offersP2p, type P2pState, wasNoSharers } from '../p2p/p2pService';
 import { isOverSizeLimit, isTorrentOnly, rankFieldsForStream } from '../ranking/streamOrdering';
 import { type ScanState, shownRowsOf } from '../search/sourceScan';
-import { failedJustNow, isPartyFile, resumesSavedSource, startsNextEpisode } from '../streamsRoute';
-import { exactTitleEarlyExit, mostSimilar, resumeTitleChoice } from './resumeTitleMatch';
+import { failedSourceOf, isPartyFile, resumesSavedSource, startsNextEpisode } from '../streamsRoute';
+import { exactTitleEarlyExit, findSavedRelease, findSimilarRelease } from './resumeTitleMatch';
 
 export interface PickInput {
   params: StreamsRouteParams;
@@ -45,7 +45,7 @@ const goesOnByItself = ({ params, settings, isInParty }: LaunchInput): boolean =
   params.launch?.kind === 'nextEpisode' && startsNextEpisode(settings, isInParty);
 
 /** Whether the viewer expects playback to start, instead of a list. */
-export const expectsPick = (input: LaunchInput): boolean =>
+export const expectsAutoPick = (input: LaunchInput): boolean =>
   resumesSavedSource(input.params) || autoPlayActive(input) || goesOnByItself(input);
 
 const opening = (row: AddonStream | undefined): AutoPick | null => (row ? { kind: 'open', row } : null);
@@ -71,14 +71,14 @@ function savedRow(input: PickInput): AddonStream | undefined {
     const candidates = rowsOfTorrent(input, torrentInfoHash).filter((row) => !isTorrentOnly(row) || canPlayP2p(p2p));
     return (
       candidates.find(({ fileIdx }) => fileIdx !== undefined && fileIdx === torrentFileIdx) ??
-      (torrentTitle ? resumeTitleChoice(candidates, torrentTitle, settings.audioLanguage) : undefined) ??
+      (torrentTitle ? findSavedRelease(candidates, torrentTitle, settings.audioLanguage) : undefined) ??
       candidates[0]
     );
   }
   if (!torrentTitle) return undefined;
-  if (!scan.scanning) return resumeTitleChoice(rows, torrentTitle, settings.audioLanguage);
+  if (!scan.scanning) return findSavedRelease(rows, torrentTitle, settings.audioLanguage);
   const row = exactTitleEarlyExit(rows, torrentTitle);
-  return row && row.url !== failedJustNow(params)?.failedUrl && isPlayableInternally(row) ? row : undefined;
+  return row && row.url !== failedSourceOf(params)?.failedUrl && isPlayableInternally(row) ? row : undefined;
 }
 
 /** Picks the release that was watched before, as soon as it is found. */
@@ -89,7 +89,7 @@ function savedSourcePick(input: PickInput): AutoPick | null {
   );
   if (scan.streamRows.length === 0 && !onServer) return null;
   const row = onServer ?? savedRow(input);
-  if (row) return { kind: 'open', row, byViewer: !failedJustNow(params)?.wasPickedByApp };
+  if (row) return { kind: 'open', row, byViewer: !failedSourceOf(params)?.wasPickedByApp };
   if (scan.scanning || !serverSearchDone) return null;
   const isOff = offersP2p(p2p) && params.torrentInfoHash && rowsOfTorrent(input, params.torrentInfoHash).length > 0;
   return { kind: isOff ? 'saved-source-off' : 'saved-source-missing' };
@@ -106,7 +106,7 @@ function startingRows({ scan, serverOptions, serverSearchDone, p2p }: PickInput)
 }
 
 const bestOf = (rows: readonly AddonStream[], previousRelease: string | undefined) =>
-  (previousRelease && mostSimilar(rows, previousRelease)) || rows[0];
+  (previousRelease && findSimilarRelease(rows, previousRelease)) || rows[0];
 
 function bestRow(input: PickInput): AddonStream | undefined {
   const { launch } = input.params;
@@ -182,7 +182,7 @@ export function autoPick(input: PickInput): AutoPick | null {
 }
 
 /** The first listed row that has not failed yet. */
-export const advanceRow = ({ scan, serverOptions }: PickInput, failed: FailedSources): AddonStream | null =>
+export const nextSourceRow = ({ scan, serverOptions }: PickInput, failed: FailedSources): AddonStream | null =>
   pickNextSource(shownRowsOf(scan, serverOptions), failed, (row) => ({
     urls: [row.url],
     key: sourceKey(streamInfoHash(row), row.fileIdx),

@@ -6,12 +6,12 @@ import { allTorrentOnly } from '../ranking/streamOrdering';
 import { scanEndMessage } from '../search/scanRules';
 import { hasNewAddon, isListStale } from '../search/sourceScan';
 import { failedBefore, searchKeyOf } from '../streamsRoute';
-import { type AutoPick, advanceRow, autoPick, expectsPick, type PickInput } from './autoPicks';
+import { type AutoPick, autoPick, expectsAutoPick, nextSourceRow, type PickInput } from './autoPicks';
 
 /** State of the automatic pick, which is tried while the state is `open` or `nothing-to-pick`. */
 type PickStatus = 'open' | 'nothing-to-pick' | 'saved-source-missing' | 'saved-source-off' | 'made' | 'viewer-chose';
 
-export interface ScreenInput extends PickInput {
+export interface StepInput extends PickInput {
   isFocused: boolean;
   /** True only at the moment when the connection is restored. */
   cameOnline: boolean;
@@ -46,7 +46,7 @@ export type Step =
  * 5. The last search reached no add-on, and the connection is restored: search again.
  * 6. Try the automatic pick, until one was made.
  */
-export function nextStep(input: ScreenInput, now: number): Step | null {
+export function nextStep(input: StepInput, now: number): Step | null {
   const { params, handledParams, scan, pickStatus } = input;
   if (!handledParams || searchKeyOf(params) !== searchKeyOf(handledParams)) return { kind: 'enter' };
   if (!input.isFocused || input.opening) return null;
@@ -55,7 +55,7 @@ export function nextStep(input: ScreenInput, now: number): Step | null {
   if (params !== handledParams && !failed) return { kind: 'search', reason: 'reopen' };
   if (isListStale(scan, now)) return { kind: 'search', reason: 'refresh' };
   if (failed && failed !== input.handledAdvance) {
-    return scan.scanning ? null : { kind: 'advance', failed, row: advanceRow(input, failed) };
+    return scan.scanning ? null : { kind: 'advance', failed, row: nextSourceRow(input, failed) };
   }
 
   if (hasNewAddon(scan) && (pickStatus !== 'made' || scan.queriedIds?.length === 0)) {
@@ -71,13 +71,13 @@ export function nextStep(input: ScreenInput, now: number): Step | null {
 }
 
 /** Whether the loading cover hides the list: only while an automatic pick is pending or being opened. */
-export function showsCover(input: ScreenInput): boolean {
+export function showsCover(input: StepInput): boolean {
   const { params, scan, pickStatus, opening } = input;
   if (opening) return opening.isAutomatic;
   const failed = failedBefore(params);
   if (failed) return failed !== input.handledAdvance;
   const canCome = scan.streamAddons.length > 0 && scanEndMessage(scan.end) === null;
-  return expectsPick(input) && pickStatus === 'open' && canCome;
+  return expectsAutoPick(input) && pickStatus === 'open' && canCome;
 }
 
 /** Whether only torrents were found, and none can be played here. */

@@ -20,7 +20,7 @@ function isSourceLabelOnlyHint(hint: string): boolean {
 }
 
 /** Prefers the row named `hint`, then one whose name contains it, then the best row of the add-on named in `hint`. */
-export function resumeTitleChoice(
+export function findSavedRelease(
   rows: readonly AddonStream[],
   hint: string,
   audioLanguage: string,
@@ -50,7 +50,7 @@ const wordsOf = (release: string | undefined) =>
  * Finds the row most similar to `release`, the previous episode's. Names from the same release group and add-on share
  * most words.
  */
-export function mostSimilar(rows: readonly AddonStream[], release: string): AddonStream | undefined {
+export function findSimilarRelease(rows: readonly AddonStream[], release: string): AddonStream | undefined {
   const wanted = wordsOf(release);
   const similarity = (row: AddonStream) => {
     const words = wordsOf(releaseTitleOf(row));

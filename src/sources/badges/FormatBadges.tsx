@@ -13,7 +13,7 @@ const DEFAULT_BORDER = 'rgba(255,255,255,0.24)';
 
 export function FormatPill({ label, style }: { label: string; style?: StyleProp<TextStyle> }) {
   return (
-    <Text numberOfLines={1} style={[pills.pill, style]}>
+    <Text numberOfLines={1} style={[pillStyles.pill, style]}>
       {label}
     </Text>
   );
@@ -24,14 +24,14 @@ export function FormatBadges({ info }: { info: ParsedStreamInfo }) {
   const { hasDolbyVision, hasHDR10Plus, hasHDR10, hasHLG, hasAtmos } = info;
   const hasNamedHdr = hasDolbyVision || hasHDR10Plus || hasHDR10 || hasHLG;
   const badges: [label: string | false | null, style?: TextStyle][] = [
-    [info.source, info.isJunk ? pills.junk : pills.amber],
-    [info.isRemux && t('Remux'), pills.amber],
-    [hasDolbyVision && 'Dolby Vision', pills.dolbyVision],
-    [hasHDR10Plus && 'HDR10+', pills.amber],
-    [hasHDR10 && t('HDR10'), pills.amber],
-    [hasHLG && t('HLG'), pills.hlg],
-    [info.isHDR && !hasNamedHdr && t('HDR'), pills.amber],
-    [hasAtmos && 'Atmos', pills.atmos],
+    [info.source, info.isJunk ? pillStyles.junk : pillStyles.amber],
+    [info.isRemux && t('Remux'), pillStyles.amber],
+    [hasDolbyVision && 'Dolby Vision', pillStyles.dolbyVision],
+    [hasHDR10Plus && 'HDR10+', pillStyles.amber],
+    [hasHDR10 && t('HDR10'), pillStyles.amber],
+    [hasHLG && t('HLG'), pillStyles.hlg],
+    [info.isHDR && !hasNamedHdr && t('HDR'), pillStyles.amber],
+    [hasAtmos && 'Atmos', pillStyles.atmos],
     [info.videoCodec],
     [!hasAtmos && info.audioCodec],
     [info.audioChannels],
@@ -51,13 +51,13 @@ function customLook({ tagStyle, tagColor, textColor, borderColor }: BadgeRule): 
   if (tagStyle === 'outlined') {
     const color = textColor ?? tagColor ?? colors.textSecondary;
     return [
-      pills.bordered,
+      pillStyles.bordered,
       { backgroundColor: 'transparent', color, borderColor: borderColor ?? tagColor ?? DEFAULT_BORDER },
     ];
   }
   return [
     { backgroundColor: tagColor ?? 'rgba(255,255,255,0.08)', color: textColor ?? '#fff' },
-    tagStyle === 'filled_bordered' && [pills.bordered, { borderColor: borderColor ?? DEFAULT_BORDER }],
+    tagStyle === 'filled_bordered' && [pillStyles.bordered, { borderColor: borderColor ?? DEFAULT_BORDER }],
   ];
 }
 
@@ -91,7 +91,7 @@ function BadgePicture({ uri, rule }: { uri: string; rule: BadgeRule }) {
   );
 }
 
-export const pills = StyleSheet.create({
+export const pillStyles = StyleSheet.create({
   pill: {
     paddingHorizontal: 7,
     paddingVertical: 2,

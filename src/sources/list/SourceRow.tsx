@@ -15,7 +15,7 @@ import { mix, withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { CustomBadge, FormatBadges, FormatPill, pills } from '../badges/FormatBadges';
+import { CustomBadge, FormatBadges, FormatPill, pillStyles } from '../badges/FormatBadges';
 import { offersP2p, p2pService, wasNoSharers } from '../p2p/p2pService';
 import { getParsedStreamInfo, getStreamSearchText, type ResolutionBadge } from '../ranking/parsedStreamInfo';
 import { isLanguageLine } from '../ranking/sourceCardText';
@@ -23,7 +23,7 @@ import { AddonLogo } from './AddonLogo';
 import {
   ACTION_SIZE,
   CurrentPill,
-  type CurrentTone,
+  type CurrentPillTone,
   DownloadControl,
   type RowDownloadState,
   RowIcon,
@@ -37,7 +37,7 @@ export interface SourceRowProps {
   /** Whether this source is selected or playing. */
   isCurrent?: boolean;
   currentLabel?: string;
-  currentTone?: CurrentTone;
+  currentTone?: CurrentPillTone;
   badgeRuleset?: BadgeRuleset | null;
   /** Null hides the download button. */
   download?: RowDownloadState | null;
@@ -156,15 +156,15 @@ function SourceTags({ stream, badgeRuleset, showsP2p, isExternal }: SourceTagsPr
   const maxHeight = Math.round((14 + 30 * useWindowDimensions().fontScale) * TABLET_UI_SCALE);
   return (
     <View style={[tagStyles.tags, { maxHeight }]}>
-      {showsP2p && <FormatPill label={t('P2P')} style={pills.atmos} />}
-      {isExternal && <IconTag icon={ExternalLink} label={t('External')} look={pills.amber} />}
+      {showsP2p && <FormatPill label={t('P2P')} style={pillStyles.atmos} />}
+      {isExternal && <IconTag icon={ExternalLink} label={t('External')} look={pillStyles.amber} />}
       {custom ? (
         // biome-ignore lint/suspicious/noArrayIndexKey: imported rules may share an id
         custom.map((rule, place) => <CustomBadge key={place} rule={rule} />)
       ) : (
         <FormatBadges info={info} />
       )}
-      {info.seeds !== '' && <IconTag icon={Users} label={info.seeds} look={pills.pill} />}
+      {info.seeds !== '' && <IconTag icon={Users} label={info.seeds} look={pillStyles.pill} />}
     </View>
   );
 }

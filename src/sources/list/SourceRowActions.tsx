@@ -9,7 +9,7 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 export const ACTION_SIZE = 32;
 
 export type RowDownloadState = { kind: 'saved' } | { kind: 'progress'; label: string } | { kind: 'idle' };
-export type CurrentTone = 'accent' | 'muted' | 'warning';
+export type CurrentPillTone = 'accent' | 'muted' | 'warning';
 
 export function DownloadControl({ state, onPress }: { state: RowDownloadState; onPress: () => void }) {
   const styles = useThemedStyles(themedStyles);
@@ -39,7 +39,7 @@ export function RowIcon({ icon: MarkIcon }: { icon: Icon }) {
   );
 }
 
-export function CurrentPill({ label, tone }: { label: string; tone: CurrentTone }) {
+export function CurrentPill({ label, tone }: { label: string; tone: CurrentPillTone }) {
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
   const { color, backgroundColor, ToneIcon } = {

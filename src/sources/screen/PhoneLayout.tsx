@@ -4,7 +4,7 @@ import Animated, { useAnimatedStyle, useDerivedValue, useSharedValue } from 'rea
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { clamp } from '#/core/values/numbers';
 import { KinzoFadeEraser } from '#/platform/views/KinzoFadeEraser';
-import { FadingArt, MetaLine, type TitleHeader, TitleSlot } from './SourcesTitle';
+import { FadingArt, type HeaderContent, MetaLine, TitleHeading } from './SourcesTitle';
 
 const HERO = { height: 300, overlap: 116 };
 const HERO_WITHOUT_ART = { height: 150, overlap: 40 };
@@ -14,7 +14,7 @@ const MIN_HEIGHT_WITH_ART = 560;
 const COLLAPSED_TITLE = { middle: 30, height: 40, smallestScale: 0.45 };
 
 export interface LayoutProps {
-  header: TitleHeader;
+  header: HeaderContent;
   filterRow: ReactElement;
   /** `gap` is the space above the first row. */
   renderList: (gap: number, onScrolled?: (offset: number) => void) => ReactNode;
@@ -64,7 +64,7 @@ export function PhoneLayout({ header, filterRow, renderList }: LayoutProps) {
           style={[styles.untouchable, styles.info]}
         >
           <Animated.View onLayout={(event) => setTitleHeight(event.nativeEvent.layout.height)} style={titleMotion}>
-            <TitleSlot header={header} width={Math.min(280, width - 64)} height={64} />
+            <TitleHeading header={header} width={Math.min(280, width - 64)} height={64} />
           </Animated.View>
           <Animated.View style={metaMotion}>
             <MetaLine text={header.phoneMetaLine} resumeText={header.resumeText} lines={1} />

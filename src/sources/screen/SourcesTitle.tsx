@@ -8,17 +8,17 @@ import type { HeaderTexts } from './sourcesHeaderText';
 
 // Shared by the phone's header and the tablet's column.
 
-export interface TitleHeader extends HeaderTexts {
+export interface HeaderContent extends HeaderTexts {
   art: string | undefined;
   logo: string | undefined;
 }
 
-export function TitleSlot({
+export function TitleHeading({
   header: { title, logo },
   width,
   height,
 }: {
-  header: TitleHeader;
+  header: HeaderContent;
   width: number;
   height: number;
 }) {

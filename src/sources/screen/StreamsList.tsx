@@ -25,10 +25,10 @@ import { scanEndMessage } from '../search/scanRules';
 import { type SourceScan, shownRowsOf } from '../search/sourceScan';
 import { deadLinksOf } from '../streamsRoute';
 import { useShowNotice } from '../useShowNotice';
-import { downloadedRow, type Streams } from './streamsStore';
+import { downloadedRow, type StreamsStore } from './streamsStore';
 
 interface StreamsListProps {
-  streams: Streams;
+  streams: StreamsStore;
   scan: SourceScan;
   /** Space above the first row. */
   gap: number;

@@ -23,15 +23,15 @@ import { useP2pPick } from '../p2p/useP2pPick';
 import type { SourceScan } from '../search/sourceScan';
 import { useSourceScan } from '../search/useSourceScan';
 import { PhoneLayout } from './PhoneLayout';
-import type { TitleHeader } from './SourcesTitle';
+import type { HeaderContent } from './SourcesTitle';
 import { StreamsList } from './StreamsList';
 import { sourcesHeaderTexts, streamsLoadingLabel } from './sourcesHeaderText';
-import type { PartyPresence, Streams } from './streamsStore';
+import type { PartyPlaceStore, StreamsStore } from './streamsStore';
 import { TabletLayout } from './TabletLayout';
 import { useStreams } from './useStreams';
 
 /** Lists the sources of a film or an episode, or shows a cover while the app chooses one. */
-export function StreamsScreen({ party }: { party: PartyPresence }) {
+export function StreamsScreen({ party }: { party: PartyPlaceStore }) {
   const params = useRouteParams<'Streams'>();
   const styles = useThemedStyles(themedStyles);
   const navigation = useRootNavigation();
@@ -43,7 +43,7 @@ export function StreamsScreen({ party }: { party: PartyPresence }) {
   const resumeTime = useStoreWhileVisible(streams.store, (state) => state.resumeTime);
   useKidContentGuard(params.id, params.type);
 
-  const header: TitleHeader = {
+  const header: HeaderContent = {
     ...sourcesHeaderTexts({ ...params, resumeTime }, peekCachedMeta(params.type, params.id)),
     art: getBackgroundUrl(params),
     logo: getLogoUrl(params),
@@ -65,7 +65,7 @@ export function StreamsScreen({ party }: { party: PartyPresence }) {
   );
 }
 
-function Cover({ streams, header }: { streams: Streams; header: TitleHeader }) {
+function Cover({ streams, header }: { streams: StreamsStore; header: HeaderContent }) {
   useKeepFullScreen();
   const { params, scan, opening } = useStoreWhileVisible(streams.store, (state) => state);
   const { label, showProgress } = streamsLoadingLabel(params, scan.scanning && !opening);
@@ -81,7 +81,7 @@ function Cover({ streams, header }: { streams: Streams; header: TitleHeader }) {
   );
 }
 
-function Page({ streams, scan, header }: { streams: Streams; scan: SourceScan; header: TitleHeader }) {
+function Page({ streams, scan, header }: { streams: StreamsStore; scan: SourceScan; header: HeaderContent }) {
   const styles = useThemedStyles(themedStyles);
   const scanning = useStoreWhileVisible(scan.store, (state) => state.scanning);
   const Layout = useResponsiveLayout().isWide ? TabletLayout : PhoneLayout;

@@ -5,7 +5,7 @@ import { clamp } from '#/core/values/numbers';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import type { LayoutProps } from './PhoneLayout';
-import { FadingArt, MetaLine, TitleSlot } from './SourcesTitle';
+import { FadingArt, MetaLine, TitleHeading } from './SourcesTitle';
 import { sentencePrefixes } from './sourcesHeaderText';
 
 const LINE_HEIGHT = 22;
@@ -35,7 +35,7 @@ export function TabletLayout({ header, filterRow, renderList }: LayoutProps) {
               <FadingArt key={header.art} uri={header.art} style={StyleSheet.absoluteFill} />
             </View>
           )}
-          <TitleSlot header={header} width={Math.min(360, width)} height={110} />
+          <TitleHeading header={header} width={Math.min(360, width)} height={110} />
           <MetaLine text={header.episodeLine} resumeText="" lines={2} style={styles.episode} />
           <MetaLine text={header.metaLine} resumeText={header.resumeText} lines={2} />
         </View>

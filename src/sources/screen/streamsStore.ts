@@ -18,8 +18,8 @@ import { startTiming } from '#/playback/startTiming';
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import { trackParams } from '#/ui/navigation/trackParams';
-import { expectsPick } from '../autoPicks/autoPicks';
-import { needsP2p, nextStep, type ScanReason, type ScreenInput, type Step } from '../autoPicks/nextStep';
+import { expectsAutoPick } from '../autoPicks/autoPicks';
+import { needsP2p, nextStep, type ScanReason, type Step, type StepInput } from '../autoPicks/nextStep';
 import { bingeGroupFor, rememberBingeGroup } from '../bingeGroups';
 import { type OpenStreamServices, openStream } from '../opening/openStream';
 import { playerParamsForLink } from '../opening/playerRoute';
@@ -28,12 +28,12 @@ import { beginPlayAttempt, endPlayAttempt, playAttemptReachedPlayer, reportUnpla
 import { isTorrentOnly } from '../ranking/streamOrdering';
 import { reportScanEnd } from '../search/scanReports';
 import { createServerSearch, NO_SERVER_SEARCH, type ServerSearchState } from '../search/serverSearch';
-import { type SourceScan, shownRowsOf, type Watched } from '../search/sourceScan';
+import { type ReadonlyStore, type SourceScan, shownRowsOf } from '../search/sourceScan';
 import {
+  continuesPlayback,
   deadLinksOf,
-  failedJustNow,
+  failedSourceOf,
   isChosenLink,
-  isContinued,
   isResumeLaunch,
   resumesSavedSource,
   searchKeyOf,
@@ -42,20 +42,20 @@ import {
 } from '../streamsRoute';
 
 /** `resumeTime` is the title's current resume position, which may have changed since the screen was opened. */
-type StreamsState = ScreenInput & ServerSearchState & { resumeTime: number | undefined };
+type StreamsState = StepInput & ServerSearchState & { resumeTime: number | undefined };
 
 /**
  * The part of the party's state that affects the choice of a source. `place` is "film" while the party watches this
  * title.
  */
-export type PartyPresence = Watched<{ place: string }>;
+export type PartyPlaceStore = ReadonlyStore<{ place: string }>;
 
 interface StreamsDependencies extends OpenStreamServices {
   scan: SourceScan;
   p2p: Pick<P2pService, 'store' | 'releaseP2pUrl'>;
   cancelP2p(): void;
-  settings: Watched<{ settings: ProfileSettings }>;
-  party: PartyPresence;
+  settings: ReadonlyStore<{ settings: ProfileSettings }>;
+  party: PartyPlaceStore;
   profileId(): string | undefined;
   historyRow(title: TitleIdentity): HistoryItem | undefined;
   findServerSources: typeof findServerSources;
@@ -122,7 +122,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     const isEmpty = last.orderedRows.length === 0;
     const picksAgain = reason === 'reopen' || ((reason === 'retry' || reason === 'online') && isEmpty);
     beginPlayAttempt(isResumeLaunch(params) ? 'resume' : params.type === 'series' ? 'series' : 'movie');
-    if (expectsPick(getState())) {
+    if (expectsAutoPick(getState())) {
       startTiming.tap(isResumeLaunch(params) || resumesSavedSource(params) ? 'resume_scan' : 'first_play', Date.now());
     }
     console.log(`[Streams] search start reason=${reason} addons=${last.streamAddons.length}`);
@@ -151,9 +151,9 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
 
     const { imdbId, season, episode } = titleIdentity(params);
     const hints = { savedInfoHash: params.torrentInfoHash, savedFileIdx: params.torrentFileIdx };
-    const mayUseLink = isContinued(params) && resumesSavedSource(params);
+    const mayUseLink = continuesPlayback(params) && resumesSavedSource(params);
     const link = mayUseLink && getCachedLink(dependencies.profileId(), imdbId, season, episode, hints);
-    if (link && isChosenLink(params, link) && link.url !== failedJustNow(params)?.failedUrl) {
+    if (link && isChosenLink(params, link) && link.url !== failedSourceOf(params)?.failedUrl) {
       beginPlayAttempt('resume');
       playAttemptReachedPlayer();
       setState({ pickStatus: 'made', opening: { isAutomatic: true, reachedPlayer: true } });
@@ -225,7 +225,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     navigation.push('Player', {
       ...outcome.params,
       fromAutoResume:
-        (resumesSavedSource(params) || isContinued(params)) &&
+        (resumesSavedSource(params) || continuesPlayback(params)) &&
         pickStatus !== 'saved-source-missing' &&
         pickStatus !== 'saved-source-off',
       ...omitNullish({ failedSources, sourcePick: index < 0 ? undefined : { index, total: rows.length, byViewer } }),
@@ -331,4 +331,4 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
   };
 }
 
-export type Streams = ReturnType<typeof createStreamsStore>;
+export type StreamsStore = ReturnType<typeof createStreamsStore>;

@@ -17,9 +17,14 @@ import { p2pService } from '../p2p/p2pService';
 import type { SourceScan } from '../search/sourceScan';
 import type { TitleIdentity } from '../streamsRoute';
 import { useShowNotice } from '../useShowNotice';
-import { createStreamsStore, type PartyPresence, type Streams } from './streamsStore';
+import { createStreamsStore, type PartyPlaceStore, type StreamsStore } from './streamsStore';
 
-export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P2pPick, party: PartyPresence): Streams {
+export function useStreams(
+  params: StreamsRouteParams,
+  scan: SourceScan,
+  pick: P2pPick,
+  party: PartyPlaceStore,
+): StreamsStore {
   const navigation = useRootNavigation();
   const isFocused = useIsFocused();
   const settings = useSettingsStore();

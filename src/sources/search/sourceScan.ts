@@ -66,11 +66,11 @@ export function shownRowsOf(scan: ScanState, leading: readonly AddonStream[] = [
   return leading.length > 0 ? [...leading, ...scan.orderedRows] : scan.orderedRows;
 }
 
-export type Watched<State> = Pick<StoreApi<State>, 'getState'> & { subscribe(listener: () => void): Unsubscribe };
+export type ReadonlyStore<State> = Pick<StoreApi<State>, 'getState'> & { subscribe(listener: () => void): Unsubscribe };
 
 interface ScanDependencies {
-  addons: Watched<Pick<AddonsState, 'addons' | 'activeAddons' | 'queryAllStreams'>>;
-  settings: Watched<{ settings: ProfileSettings }>;
+  addons: ReadonlyStore<Pick<AddonsState, 'addons' | 'activeAddons' | 'queryAllStreams'>>;
+  settings: ReadonlyStore<{ settings: ProfileSettings }>;
   readNetwork(): Promise<NetworkState>;
   /** Awaited before a search ends, since the next step depends on whether torrents can play. */
   p2pAvailable(): Promise<boolean>;

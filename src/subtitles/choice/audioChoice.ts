@@ -52,11 +52,11 @@ export function audioForTracks(
   // Audio descriptions count as commentary. Such a track is only restored if it has the title of the saved one.
   const isWanted = ({ title }: PlayerAudioTrack) => !isCommentary(title) || title === recall(saved).title;
   const restored = findSavedTrack(tracks, saved.replace(/^audio:/, ''), () => recall(saved), isWanted);
-  if (restored) return audioByViewer(choice, restored.id);
+  if (restored) return withViewerAudio(choice, restored.id);
   return { ...choice, id: autoSelectAudioTrack(tracks, language) ?? choice.id, pending: null };
 }
 
-export const audioByViewer = (choice: AudioChoice, id: string): AudioChoice => ({
+export const withViewerAudio = (choice: AudioChoice, id: string): AudioChoice => ({
   ...choice,
   id,
   byViewer: true,

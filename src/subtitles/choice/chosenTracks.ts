@@ -58,14 +58,14 @@ export function findSavedTrack<Track extends PlayerAudioTrack>(
 }
 
 /** Identifies a subtitle's source and kind, which are the same for all episodes of a series. */
-export const fileKindOf = ({ sourceAddonId, hearing_impaired }: OnlineSubtitle): string =>
+export const subtitleSourceKey = ({ sourceAddonId, hearing_impaired }: OnlineSubtitle): string =>
   hearing_impaired ? `${sourceAddonId} HI` : sourceAddonId;
 
 /**
  * Finds a subtitle in the saved language for another episode, which has other files. Prefers the exact language, then a
  * file of the same source and kind as the chosen one.
  */
-export function findSavedLanguage(
+export function findSubtitleInLanguage(
   files: readonly OnlineSubtitle[],
   language: string,
   recall: () => ChosenTrack,
@@ -75,5 +75,5 @@ export function findSavedLanguage(
     exact.length > 0 ? exact : files.filter((file) => subtitleLanguageMatches(file.languageCode, language));
   if (fitting.length < 2) return fitting[0];
   const { title } = recall();
-  return fitting.find((file) => fileKindOf(file) === title) ?? fitting[0];
+  return fitting.find((file) => subtitleSourceKey(file) === title) ?? fitting[0];
 }

@@ -39,7 +39,7 @@ export const withOffset = (choice: SubtitleChoice, value: number): SubtitleChoic
   offset: { value, owner: subtitleOffsetKey(choice.selection) ?? choice.offset.owner },
 });
 
-export const chosenByViewer = (choice: SubtitleChoice, selection: SubtitleSelection): SubtitleChoice => ({
+export const withViewerSelection = (choice: SubtitleChoice, selection: SubtitleSelection): SubtitleChoice => ({
   ...choice,
   selection,
   origin: 'user',
@@ -47,7 +47,7 @@ export const chosenByViewer = (choice: SubtitleChoice, selection: SubtitleSelect
 });
 
 /** The online subtitles found so far. */
-export interface OnlineOffer {
+export interface OnlineSearchResults {
   entries: readonly OnlineSubtitle[];
   /** Entries for the automatic choice. Results after `isSettled` are left out while a subtitle is in use. */
   choosable: readonly OnlineSubtitle[];
@@ -67,7 +67,7 @@ interface SavedLookup {
 function findSaved(
   saved: string,
   lookup: SavedLookup,
-  { entries, choosable }: Pick<OnlineOffer, 'entries' | 'choosable'>,
+  { entries, choosable }: Pick<OnlineSearchResults, 'entries' | 'choosable'>,
 ): SubtitleSelection | undefined {
   if (!saved.startsWith('addon:')) {
     const track = lookup.track(saved);
@@ -82,9 +82,9 @@ function findSaved(
 }
 
 /** Restores the saved choice once it is available, even in place of an automatic one. */
-export function withRestored(choice: SubtitleChoice, lookup: SavedLookup, offer: OnlineOffer): SubtitleChoice {
+export function withRestored(choice: SubtitleChoice, lookup: SavedLookup, online: OnlineSearchResults): SubtitleChoice {
   const { toRestore, offset } = choice;
-  const selection = toRestore && findSaved(toRestore, lookup, offer);
+  const selection = toRestore && findSaved(toRestore, lookup, online);
   if (!selection) return choice;
   // Uses the saved offset if the current one belongs to another subtitle.
   const own = offset.owner === savedSubtitleOffsetKey(toRestore) ? offset.value : lookup.offset();
@@ -100,15 +100,15 @@ export const withoutRestored = ({ languageCode }: OnlineSubtitle): SubtitleChoic
 });
 
 /** Whether the search could still find the saved online subtitle. If so, the automatic choice waits. */
-function maySavedStillCome(saved: string, { entries, isSettled, isFinished }: OnlineOffer): boolean {
+function maySavedStillCome(saved: string, { entries, isSettled, isFinished }: OnlineSearchResults): boolean {
   if (!saved.startsWith('addon:') || isFinished) return false;
   const namesFile = saved.indexOf(':') < saved.lastIndexOf(':');
   const hasAnswered = entries.some(({ sourceAddonId }) => saved.startsWith(`addon:${sourceAddonId}:`));
   return !isSettled || (namesFile && !hasAnswered);
 }
 
-export const autoSubtitleMayChoose = ({ origin, toRestore }: SubtitleChoice, offer: OnlineOffer): boolean =>
-  (origin === 'none' || origin === 'auto') && !maySavedStillCome(toRestore ?? '', offer);
+export const autoSubtitleMayChoose = ({ origin, toRestore }: SubtitleChoice, online: OnlineSearchResults): boolean =>
+  (origin === 'none' || origin === 'auto') && !maySavedStillCome(toRestore ?? '', online);
 
 export const isAutoPicked = ({ origin }: SubtitleChoice): boolean => origin === 'auto' || origin === 'off-by-default';
 

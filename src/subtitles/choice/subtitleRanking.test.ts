@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { OnlineSubtitle, PlayerSubtitleTrack } from '../trackTypes';
 import { classifyEmbeddedSubtitleTrack } from './embeddedTrackKind';
-import { decideStartSubtitle, type SubtitleOffer, subtitleDecisionBreadcrumb } from './subtitleRanking';
+import { decideStartSubtitle, type SubtitleDecisionInput, subtitleDecisionBreadcrumb } from './subtitleRanking';
 import { readSubtitleAutoLoad, subtitleStartModeFromFlags, subtitleStartPatch } from './subtitleStartMode';
 
 type Track = Partial<PlayerSubtitleTrack>;
@@ -43,7 +43,7 @@ test.each<[Track[], number | null, string]>([
   expect(`${kind} ${evidence}`).toBe(expected);
 });
 
-function decide(embedded: Track[], addons: string[], more: Partial<SubtitleOffer> = {}) {
+function decide(embedded: Track[], addons: string[], more: Partial<SubtitleDecisionInput> = {}) {
   return decideStartSubtitle({
     offByDefault: false,
     allowAddon: true,
@@ -60,7 +60,7 @@ function decide(embedded: Track[], addons: string[], more: Partial<SubtitleOffer
   });
 }
 
-test.each<[Track[], string[], Partial<SubtitleOffer>, string]>([
+test.each<[Track[], string[], Partial<SubtitleDecisionInput>, string]>([
   [[{}], ['eng'], {}, 'track 0: embedded wins'],
   [
     [{ isBitmap: true }, { title: 'SDH' }, { supported: false }, {}, { isDefault: true }],

@@ -10,7 +10,7 @@ import type { OnlineSubtitle, PlayerSubtitleTrack, TrackSettings } from '../trac
 import { classifyEmbeddedSubtitleTrack, FULL_DIALOG_WORDS, isHearingImpairedTrack } from './embeddedTrackKind';
 import { readSubtitleAutoLoad } from './subtitleStartMode';
 
-export interface SubtitleOffer {
+export interface SubtitleDecisionInput {
   offByDefault: boolean;
   allowAddon: boolean;
   embedded: readonly PlayerSubtitleTrack[];
@@ -22,11 +22,11 @@ export interface SubtitleOffer {
 }
 
 /** `duration` is 0 while unknown. */
-export const subtitleOffer = (
-  tracks: Pick<SubtitleOffer, 'embedded' | 'addons'>,
+export const subtitleDecisionInput = (
+  tracks: Pick<SubtitleDecisionInput, 'embedded' | 'addons'>,
   settings: TrackSettings,
   duration: number,
-): SubtitleOffer => ({
+): SubtitleDecisionInput => ({
   ...tracks,
   offByDefault: settings.subtitlesOffByDefault,
   allowAddon: readSubtitleAutoLoad(settings.subtitles),
@@ -70,9 +70,9 @@ function tierOf({ language, title, isDefault }: PlayerSubtitleTrack, order: read
   return named === -1 && isDefault ? order.length : named;
 }
 
-function bestEmbedded(offer: SubtitleOffer): EmbeddedPick | undefined {
-  const { embedded, fileDurationSec, preferHearingImpaired } = offer;
-  const order = subtitleLanguageOrder(offer.preferredLanguage, offer.secondaryLanguage);
+function bestEmbedded(input: SubtitleDecisionInput): EmbeddedPick | undefined {
+  const { embedded, fileDurationSec, preferHearingImpaired } = input;
+  const order = subtitleLanguageOrder(input.preferredLanguage, input.secondaryLanguage);
   const cost = ({ track, tier }: EmbeddedPick) =>
     tier * 100 +
     (isHearingImpairedTrack(track) ? (preferHearingImpaired ? -25 : 25) : 0) +
@@ -89,9 +89,9 @@ function bestEmbedded(offer: SubtitleOffer): EmbeddedPick | undefined {
 }
 
 /** A related language is only used if no subtitle has the exact one. */
-function bestAddon({ addons, preferHearingImpaired, ...offer }: SubtitleOffer): AddonPick | undefined {
+function bestAddon({ addons, preferHearingImpaired, ...input }: SubtitleDecisionInput): AddonPick | undefined {
   const full = addons.filter(({ isForced }) => !isForced);
-  for (const [tier, wanted] of wantedSubtitleLanguages(offer.preferredLanguage, offer.secondaryLanguage).entries()) {
+  for (const [tier, wanted] of wantedSubtitleLanguages(input.preferredLanguage, input.secondaryLanguage).entries()) {
     const related = full.filter(({ languageCode }) => subtitleLanguageMatches(languageCode, wanted));
     const code = canonicalSubtitleLanguage(wanted);
     const exact = related.filter(({ languageCode }) => canonicalSubtitleLanguage(languageCode) === code);
@@ -102,7 +102,7 @@ function bestAddon({ addons, preferHearingImpaired, ...offer }: SubtitleOffer): 
   return undefined;
 }
 
-function exclusionEvidence({ embedded, fileDurationSec }: SubtitleOffer): string {
+function exclusionEvidence({ embedded, fileDurationSec }: SubtitleDecisionInput): string {
   const found: string[] = embedded
     .filter((track) => track.supported)
     .map((track) => classifyEmbeddedSubtitleTrack(track, embedded, fileDurationSec).evidence);
@@ -110,18 +110,18 @@ function exclusionEvidence({ embedded, fileDurationSec }: SubtitleOffer): string
 }
 
 /** The language decides first. In a tie, the embedded track usually wins, since it is in sync with the video. */
-export function decideStartSubtitle(offer: SubtitleOffer): SubtitleDecision {
-  if (offer.offByDefault) return { kind: 'none', rule: 'subtitles off by default' };
-  const own = bestEmbedded(offer);
-  const addon = offer.allowAddon ? bestAddon(offer) : undefined;
-  const evidence = exclusionEvidence(offer);
+export function decideStartSubtitle(input: SubtitleDecisionInput): SubtitleDecision {
+  if (input.offByDefault) return { kind: 'none', rule: 'subtitles off by default' };
+  const own = bestEmbedded(input);
+  const addon = input.allowAddon ? bestAddon(input) : undefined;
+  const evidence = exclusionEvidence(input);
   if (!own) {
     if (addon) return { ...addon, rule: 'no usable embedded track', evidence };
     return { kind: 'none', rule: 'nothing usable', evidence };
   }
   if (!addon) return { ...own, rule: 'embedded only', evidence };
   if (addon.tier < own.tier) return { ...addon, rule: 'addon in a better language', evidence };
-  const isPlainer = !offer.preferHearingImpaired && isHearingImpairedTrack(own.track) && !addon.entry.hearing_impaired;
+  const isPlainer = !input.preferHearingImpaired && isHearingImpairedTrack(own.track) && !addon.entry.hearing_impaired;
   if (addon.tier === own.tier && isPlainer) return { ...addon, rule: 'embedded is hearing-impaired only', evidence };
   return { ...own, rule: 'embedded wins', evidence };
 }

@@ -28,7 +28,7 @@ export function withoutBlocks(text: string, open: string, close: string, shortes
 }
 
 /** Like `split`, but lazy, since splitting a large file at once would block rendering. `separator` must be global. */
-export function* piecesOf(text: string, separator: RegExp): Generator<string> {
+export function* splitLazily(text: string, separator: RegExp): Generator<string> {
   let at = 0;
   for (const { 0: found, index } of text.matchAll(separator)) {
     yield text.slice(at, index);

@@ -1,6 +1,6 @@
 import type { Work } from '../slicedWork';
 import { classifyAssEvent, legacyAlignment, type PlayResolution } from './assPlacement';
-import { piecesOf, trimLines, withoutBlocks } from './markup';
+import { splitLazily, trimLines, withoutBlocks } from './markup';
 import { type CueText, joinCues, type SubtitleCue } from './subtitleCues';
 
 interface AssHeader {
@@ -99,7 +99,7 @@ export function* parseAssCues(text: string): Work<SubtitleCue[]> {
   const events: string[] = [];
   const others: string[] = [];
   let inEvents = false;
-  for (const whole of piecesOf(text, /\n/g)) {
+  for (const whole of splitLazily(text, /\n/g)) {
     if ((events.length + others.length) % LINES_PER_TURN === 0) yield;
     const line = whole.replaceAll('\r', '').trim();
     if (line.startsWith('[')) inEvents = line.toLowerCase() === '[events]';

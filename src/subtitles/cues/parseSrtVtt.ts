@@ -1,6 +1,6 @@
 import type { Work } from '../slicedWork';
 import { classifyAssEvent } from './assPlacement';
-import { piecesOf, trimLines, withoutBlocks } from './markup';
+import { splitLazily, trimLines, withoutBlocks } from './markup';
 import type { CueRegion, SubtitleCue } from './subtitleCues';
 
 const BLOCKS_PER_TURN = 32;
@@ -58,7 +58,7 @@ function readBlock(block: string, format: 'srt' | 'vtt'): SubtitleCue | undefine
 export function* parseSrtOrVttCues(text: string, format: 'srt' | 'vtt'): Work<SubtitleCue[]> {
   const cues: SubtitleCue[] = [];
   let read = 0;
-  for (const block of piecesOf(text, BLOCK_END)) {
+  for (const block of splitLazily(text, BLOCK_END)) {
     if (read++ % BLOCKS_PER_TURN === 0) yield;
     const cue = readBlock(block, format);
     if (cue) cues.push(cue);

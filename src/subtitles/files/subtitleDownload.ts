@@ -16,12 +16,12 @@ export interface SubtitleFile {
   textKey: string;
 }
 
-export interface ByteSource {
+export interface HttpServices {
   openHttp(request: HttpRequest): Promise<OpenHttpResponse>;
   clock: Clock;
 }
 
-interface SubtitleSource extends ByteSource {
+interface SubtitleSource extends HttpServices {
   /** Whether a captive portal blocks the network. */
   isNetworkClosed(): Promise<boolean>;
 }
@@ -42,7 +42,7 @@ export function* readSubtitleFile(bytes: Uint8Array, language: string): Work<Sub
 /** "unusable" if the file will never show anything, null if it can't be loaded now. */
 export type LoadedSubtitle = SubtitleFile | 'unusable' | null;
 
-async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, clock }: ByteSource) {
+async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, clock }: HttpServices) {
   const { downloadUrl: url, requestHeaders: headers } = entry;
   const response = await openHttp({ url, headers, signal, timeoutMs: RESPONSE_TIMEOUT_MS });
   const endTimer = clock.after(READ_TIMEOUT_MS, response.close);

@@ -22,7 +22,7 @@ export function canonicalSubtitleLanguage(value: LanguageValue): string | undefi
   return INDEX.get(whole) ?? INDEX.get(first) ?? (first || undefined);
 }
 
-export const subtitleLanguageRow = (value: LanguageValue): SubtitleLanguage | undefined =>
+export const findSubtitleLanguage = (value: LanguageValue): SubtitleLanguage | undefined =>
   BY_CODE.get(canonicalSubtitleLanguage(value) ?? '');
 
 /**
@@ -46,7 +46,7 @@ export function subtitleLanguagePreferenceRank(value: LanguageValue, preferred: 
   return rank === -1 ? preferred.length : rank;
 }
 
-export const subtitleLanguageIso1 = (value: LanguageValue): string | undefined => subtitleLanguageRow(value)?.iso1;
+export const subtitleLanguageIso1 = (value: LanguageValue): string | undefined => findSubtitleLanguage(value)?.iso1;
 
 /** The two-letter code, or a longer one if the language has none. Empty without a value. */
 export const normLangCode = (value: LanguageValue): string =>
@@ -66,9 +66,9 @@ export function uiLanguageName({ iso1, name }: SubtitleLanguage): string {
 }
 
 export function getLanguageName(value: LanguageValue): string {
-  const row = subtitleLanguageRow(value);
+  const row = findSubtitleLanguage(value);
   return row ? uiLanguageName(row) : (value ?? '').toUpperCase();
 }
 
 export const getLanguageNativeName = (value: LanguageValue): string =>
-  subtitleLanguageRow(value)?.nativeName ?? (value ?? '').toUpperCase();
+  findSubtitleLanguage(value)?.nativeName ?? (value ?? '').toUpperCase();

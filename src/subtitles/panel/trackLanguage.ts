@@ -1,5 +1,5 @@
 import { t } from '#/i18n/messages';
-import { getLanguageName, subtitleLanguageRow, uiLanguageName } from '../languages/languageLookup';
+import { findSubtitleLanguage, getLanguageName, uiLanguageName } from '../languages/languageLookup';
 import { SUBTITLE_LANGUAGES, type SubtitleLanguage } from '../languages/subtitleLanguages';
 
 export interface LanguageInfo {
@@ -84,10 +84,10 @@ export function languageFromTitle(title: string | null | undefined): SubtitleLan
 export function trackLanguage({ languageCode, language, title }: LanguageInfo): TrackLanguage {
   const code = languageCode?.trim() ?? '';
   const ofRow = (row: SubtitleLanguage) => ({ key: row.code, name: uiLanguageName(row), code: row.code });
-  const tagged = subtitleLanguageRow(code);
+  const tagged = findSubtitleLanguage(code);
   if (tagged) return ofRow(tagged);
   if (language?.trim() && fold(language) !== 'unknown') {
-    return { key: `name:${fold(language)}`, name: language, code: subtitleLanguageRow(language)?.code };
+    return { key: `name:${fold(language)}`, name: language, code: findSubtitleLanguage(language)?.code };
   }
   const titled = languageFromTitle(title);
   if (titled) return ofRow(titled);
@@ -99,7 +99,7 @@ export const collapseWhitespace = (text: string | null | undefined): string => (
 
 /** Removes the language's name or code from the start or end of a title, with the punctuation around it. */
 export function titleWithoutLanguage(title: string, code: string | undefined): string {
-  const row = subtitleLanguageRow(code);
+  const row = findSubtitleLanguage(code);
   if (!row) return title;
   const words = titleWords(title);
   const forms = [row.name, row.nativeName, row.code, row.iso1, ...(row.aliases ?? [])];

@@ -1,6 +1,6 @@
 import { setBounded } from '#/core/caching';
 import { readAtMost } from '../files/bytes';
-import type { ByteSource } from '../files/subtitleDownload';
+import type { HttpServices } from '../files/subtitleDownload';
 import { MKV_HEAD_BYTES, type MkvCueIndex, probeMkvCues } from './mkvCues';
 import { HASH_BLOCK_BYTES, openSubtitlesHash } from './subtitleRequest';
 
@@ -23,7 +23,7 @@ const RANGE_TIMEOUT_MS = 8000;
 const REMEMBERED_STREAMS = 16;
 
 /** The first probe of a URL immediately requests the beginning of the file. */
-export function createStreamProbe({ openHttp, clock }: ByteSource): StreamProbe {
+export function createStreamProbe({ openHttp, clock }: HttpServices): StreamProbe {
   const probed = new Map<string, StreamInfo>();
 
   function probe(url: string, headers: Record<string, string>): StreamInfo {

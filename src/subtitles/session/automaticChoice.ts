@@ -1,21 +1,21 @@
 import {
   autoSubtitleMayChoose,
-  type OnlineOffer,
+  type OnlineSearchResults,
   type SubtitleChoice,
   type SubtitleSelection,
 } from '../choice/subtitleChoice';
 import {
   decideStartSubtitle,
-  type SubtitleOffer,
+  type SubtitleDecisionInput,
   subtitleDecisionBreadcrumb,
-  subtitleOffer,
+  subtitleDecisionInput,
 } from '../choice/subtitleRanking';
 import type { TrackSettings } from '../trackTypes';
 import { createKeyedTask, onAbort } from './keyedTask';
 import type { TrackServices } from './trackServices';
 
-interface Situation extends Pick<SubtitleOffer, 'embedded'> {
-  online: OnlineOffer;
+interface Situation extends Pick<SubtitleDecisionInput, 'embedded'> {
+  online: OnlineSearchResults;
   settings: TrackSettings;
   duration: number;
 }
@@ -33,7 +33,7 @@ export function createAutomaticChoice({ clock, breadcrumb, log }: TrackServices,
 
   function decide(choice: SubtitleChoice, { embedded, online, settings, duration }: Situation): SubtitleChoice {
     const tracks = { embedded, addons: online.choosable };
-    const decision = decideStartSubtitle(subtitleOffer(tracks, settings, duration));
+    const decision = decideStartSubtitle(subtitleDecisionInput(tracks, settings, duration));
     const crumb = subtitleDecisionBreadcrumb(decision);
     if (crumb !== lastBreadcrumb) breadcrumb(crumb);
     lastBreadcrumb = crumb;

@@ -26,22 +26,22 @@ const CLEAR_DELAY_MS = 500;
  * A playback report that arrived at `at`. Playback was then `ran` seconds past `time`, since the report of a pause may
  * repeat the previous position.
  */
-export interface ClockedPlayback extends TrackPlayback {
+export interface TimestampedPlayback extends TrackPlayback {
   at: number;
   ran: number;
 }
 
 const rateOf = ({ paused, rate }: TrackPlayback) => (paused ? 0 : rate > 0 ? rate : 1);
 
-export const secondsSinceReport = (playback: ClockedPlayback, now: number): number =>
+export const secondsSinceReport = (playback: TimestampedPlayback, now: number): number =>
   playback.ran + ((now - playback.at) / 1000) * rateOf(playback);
 
 /** The text of a cue list at the current position. A timer bridges the time between two position reports. */
-export function createCueClock(clock: Clock, onChange: () => void) {
+export function createCueText(clock: Clock, onChange: () => void) {
   let endTimer = () => {};
   return {
     stop: () => endTimer(),
-    read(cues: readonly SubtitleCue[], offset: number, playback: ClockedPlayback): CueText {
+    read(cues: readonly SubtitleCue[], offset: number, playback: TimestampedPlayback): CueText {
       endTimer();
       const rate = rateOf(playback);
       const time = cueLookupTime(playback.time + secondsSinceReport(playback, clock.now()), offset);

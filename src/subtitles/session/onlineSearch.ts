@@ -1,6 +1,6 @@
 import { isLiveTvType } from '#/addons/titles/titleTypes';
 import { withinBudget } from '#/core/clock';
-import type { OnlineOffer } from '../choice/subtitleChoice';
+import type { OnlineSearchResults } from '../choice/subtitleChoice';
 import { effectiveSecondarySubtitleLanguage } from '../choice/subtitleRanking';
 import { subtitleExtras } from '../search/subtitleRequest';
 import { mediaServerSubtitles } from '../search/subtitleSearch';
@@ -8,7 +8,7 @@ import type { OnlineSubtitle, TrackInput } from '../trackTypes';
 import { createKeyedTask, onAbort } from './keyedTask';
 import type { TrackServices } from './trackServices';
 
-interface OnlineList extends OnlineOffer {
+interface OnlineList extends OnlineSearchResults {
   /** Results of the add-ons. Null until one has responded. */
   found: readonly OnlineSubtitle[] | null;
   hadHash: boolean | null;
@@ -96,7 +96,7 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
   return {
     entries: () => list.entries,
     /** Results that arrived after `isSettled` are added to `choosable` only while no subtitle is in use. */
-    offer(isInUse: boolean): OnlineOffer {
+    results(isInUse: boolean): OnlineSearchResults {
       if (list.isSettled && !isInUse && considered !== list.entries) settle();
       return list;
     },

@@ -37,7 +37,7 @@ export function unionOf(intervals: readonly SyncInterval[]): IntervalUnion {
   return { s: Float64Array.from(starts), e: Float64Array.from(ends), total };
 }
 
-export const normaliser = (ref: IntervalUnion, tgt: IntervalUnion, a: number): number =>
+export const maxOverlap = (ref: IntervalUnion, tgt: IntervalUnion, a: number): number =>
   Math.min(ref.total, a * tgt.total) || 1;
 
 /** The overlap after mapping the subtitle, as a share of the shorter list's total time. */
@@ -50,7 +50,7 @@ export function scoreAt(ref: IntervalUnion, tgt: IntervalUnion, a: number, b: nu
     if (refEnd < tgtEnd) i += 1;
     else j += 1;
   }
-  return covered / normaliser(ref, tgt, a);
+  return covered / maxOverlap(ref, tgt, a);
 }
 
 export function windowOverlap({ s, e }: IntervalUnion, from: number, to: number): number {

@@ -1,6 +1,6 @@
 import type { Work } from '../slicedWork';
 import type { SyncLists } from './syncGlobal';
-import { normaliser, refineAt, searchOffset, topPeaks, unionOf, windowOverlap } from './syncOverlap';
+import { maxOverlap, refineAt, searchOffset, topPeaks, unionOf, windowOverlap } from './syncOverlap';
 import { SYNC_P, type SyncInterval, type SyncSegment } from './syncTypes';
 
 /** Consecutive intervals with the same offset. */
@@ -105,7 +105,7 @@ export function* alignPiecewise(lists: SyncLists, a: number): Work<PiecewiseAlig
       to: cuts[index] ?? Number.POSITIVE_INFINITY,
       b,
     })),
-    score: runs.reduce((sum, run) => sum + run.covered, 0) / normaliser(lists.ref, lists.tgt, a),
+    score: runs.reduce((sum, run) => sum + run.covered, 0) / maxOverlap(lists.ref, lists.tgt, a),
     isStrong,
   };
 }

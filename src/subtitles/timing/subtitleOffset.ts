@@ -1,7 +1,7 @@
 import type { SubtitleTimingSupport } from '../trackTypes';
 
 /** In seconds, in both directions. */
-export const SUBTITLE_OFFSET_LIMIT = 300;
+export const SUBTITLE_OFFSET_LIMIT_S = 300;
 
 /** The offset only applies to the subtitle that it was set for. */
 export interface SubtitleOffsetState {

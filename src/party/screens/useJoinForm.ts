@@ -9,13 +9,13 @@ import { shareLinkService } from '../share/shareLinkService';
 import { type PartyPreview, partyConfirmCopy } from '../share/shareLinks';
 import { useWatchPartyStore } from '../WatchPartyProvider';
 import { watchPartyService } from '../watchPartyService';
-import { linkDialog, useCopiedPartyOffer } from './linkDialogs';
+import { linkDialog, useClipboardPartyLink } from './linkDialogs';
 import { useOpenLobby } from './useOpenLobby';
 
-export type PartyEntry = ReturnType<typeof usePartyEntry>;
+export type JoinFormState = ReturnType<typeof useJoinForm>;
 
 /** Joins a party by a typed code, a link or the clipboard. */
-export function usePartyEntry() {
+export function useJoinForm() {
   const party = useWatchPartyStore();
   const openLobby = useOpenLobby();
   const { showDialog } = useDialog();
@@ -80,7 +80,7 @@ export function usePartyEntry() {
   }, [link]);
 
   const [looksAtClipboard] = useState(() => !link?.linkCode && !party.getState().isInParty);
-  useCopiedPartyOffer(looksAtClipboard, (copied) => {
+  useClipboardPartyLink(looksAtClipboard, (copied) => {
     setCode(copied);
     joinByCode(copied);
   });
