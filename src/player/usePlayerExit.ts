@@ -43,10 +43,14 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
     go();
   }
 
+  function saveProgress(): void {
+    playback.finishAtEnd();
+    playback.saveProgressFinal();
+  }
+
   const close = (go: () => void) =>
     leave(async () => {
-      playback.finishAtEnd();
-      playback.saveProgressFinal();
+      saveProgress();
       if (playsWithParty(party.getState())) party.getState().leaveRoom();
       showSystemBars.current();
       // Rotates first, so that the next screen appears in its own orientation.
@@ -103,18 +107,18 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
     /** Call when the party's host has switched to another title. */
     followParty: (params: StreamsRouteParams) =>
       leave(() => {
-        playback.saveProgressFinal();
+        saveProgress();
         replaceWithSources(params);
       }),
     backToLobby: () =>
       leave(() => {
-        playback.saveProgressFinal();
+        saveProgress();
         openLobby();
       }),
     /** Returns to the sources screen that opened the player, or replaces the player with a new sources screen. */
     backToSources: (params: StreamsRouteParams) =>
       leave(() => {
-        playback.saveProgressFinal();
+        saveProgress();
         navigation.popTo('Streams', params);
       }),
     switchEpisode: (params: StreamsRouteParams) =>

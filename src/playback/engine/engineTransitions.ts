@@ -21,7 +21,11 @@ export interface Moment {
 const START_S = 0.25;
 /** Lower positions aren't worth restoring. */
 const RESUMABLE_S = 1;
-const AT_END_S = 1.5;
+/**
+ * A film this close to its end counts as ended. After a seek to the end while paused, the view stops slightly before it
+ * and sends no end event.
+ */
+export const AT_END_S = 1.5;
 /**
  * After a seek, a film can count as finished only once it has played for this long. A seek over a shorter distance
  * doesn't restart the wait.

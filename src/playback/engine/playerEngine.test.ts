@@ -148,6 +148,14 @@ describe('saving', () => {
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
+  test('a party film is finished when a jump to its last seconds returns everybody to the lobby', async () => {
+    const { world, pass, send, finishAtEnd } = scriptedPlayback({ sourceInfo: PARTY_PICK });
+    await pass(70);
+    send({ type: 'seek', time: FILM_S - 1.4 });
+    finishAtEnd();
+    expect(world.library).toContainEqual(['watched', 'tt0000001']);
+  });
+
   test('an episode that is left for the next one is saved as finished, with its source', () => {
     const { world, saveProgressFinal } = scriptedPlayback();
     saveProgressFinal(rowAt(FILM_S));

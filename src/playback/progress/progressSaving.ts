@@ -2,7 +2,7 @@ import { isSecretUrl } from '#/core/servers/secretBases';
 import type { HistoryItem, HistoryUpdateSource } from '#/library/history/historyItem';
 import { isSaveablePlaybackProgress, MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
 import type { EngineContext } from '../engine/engineContext';
-import { isLive, playingLink, SETTLING_S } from '../engine/engineTransitions';
+import { AT_END_S, isLive, playingLink, SETTLING_S } from '../engine/engineTransitions';
 import { createFinishedMarks } from './finishedMarks';
 import { countsAsProgress, positionRow, progressAt, sourceFields, titleDuration, trackedVideo } from './historyRow';
 import { createPositionGuard, SAVE_AFTER_S } from './positionGuard';
@@ -12,11 +12,6 @@ const AUTOSAVE_MS = 5000;
 const AUTOSAVES_PER_PUSH = 6;
 const SEEK_PUSH_MS = 1000;
 const RESUME_SEEK_MS = 300;
-/**
- * A film this close to its end counts as ended. After a seek to the end while paused, the view stops slightly before it
- * and sends no end event.
- */
-const AT_END_S = 1;
 /** A resume position may be this far beyond the file's end, since files of the same film differ slightly in length. */
 const RESUME_SLACK_S = 5;
 
@@ -136,7 +131,7 @@ export function createProgressSaving(engine: EngineContext) {
    */
   function finishAtEnd(): void {
     const { ended, time, duration } = engine.state;
-    if (!ended && !(duration > 0 && duration - time < AT_END_S)) return;
+    if (!ended && !(duration > 0 && duration - time <= AT_END_S)) return;
     engine.change({ endCountsFrom: 0 });
     onProgress();
   }

@@ -377,3 +377,12 @@ test('a guest who is in the lobby while the film runs can go in, until it is ove
   await answered(later.state().joinRoom(code));
   expect(later.state().joinedInProgressAt).toBeNull();
 });
+
+test('a host who jumps to the end of the film stays there', async () => {
+  const { pass, a } = await watching([{ ...FAR, duration: 400 }, FAR]);
+  a.transport.seekTo(395);
+  await pass(7000);
+  const { seeks } = a.film;
+  await pass(15_000);
+  expect([a.film.position, a.film.seeks, a.status().correcting]).toEqual([400, seeks, false]);
+});

@@ -72,7 +72,7 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
   function keepHostOnTimeline(now: number, isGated: boolean): void {
     const timeline = state.hostTimeline;
     if (!timeline) return;
-    if (playback.getPaused() || now >= timeline.until || state.hold) {
+    if (playback.getPaused() || now >= timeline.until || state.hold || core.isAtEnd()) {
       core.endHostTimeline();
       return;
     }
