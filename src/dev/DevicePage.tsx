@@ -4,8 +4,7 @@ import { deviceInfo, installTimes } from '#/platform/device/deviceInfo';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { onBackPress } from '#/platform/input/back';
 import { shareFile } from '#/platform/input/share';
-import { setReloadLink } from '#/platform/launchLink';
-import { setUpdateRequired } from '#/platform/reload';
+import { setInParty, setUpdateRequired } from '#/platform/reload';
 import { secureStore } from '#/platform/storage/secureStore';
 import { keyValueStore } from '#/platform/storage/store';
 
@@ -18,7 +17,7 @@ const device = {
   deviceInfo,
   installTimes,
   shareFile,
-  setReloadLink,
+  setInParty,
   setUpdateRequired,
 };
 export type Device = typeof device;

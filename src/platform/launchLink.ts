@@ -1,10 +1,6 @@
-import { readAfterReload, saveForReload } from './storage/tabStore';
-
 const SHARED_PATHS = /^\/(party|add)\/[^/]+\/?$/i;
 
-const RELOAD_KEY = 'kinzo.reloadLink';
-
-let link = readAfterReload(RELOAD_KEY);
+let link: string | null = null;
 if (typeof location !== 'undefined' && SHARED_PATHS.test(location.pathname)) {
   link = `kinzo:/${location.pathname}`;
   // A reload must not open the link again.
@@ -20,13 +16,6 @@ export function takeLaunchLink(): string | null {
   link = null;
   return taken;
 }
-
-/** Sets the link that this page opens after a reload, or none. */
-export function setReloadLink(next: string | null): void {
-  saveForReload(RELOAD_KEY, next);
-}
-
-export const hasReloadLink = (): boolean => readAfterReload(RELOAD_KEY) !== null;
 
 /** The origin of this page. Links that begin with it open the app. */
 export const pageOrigin = (): string => (typeof location === 'undefined' ? 'http://localhost' : location.origin);

@@ -1,10 +1,14 @@
 // Reloads an outdated page as soon as nothing prevents it: a playing film, a watch party or an open dialog.
 import { isPlayerImmersive } from './device/fullScreen';
-import { hasReloadLink } from './launchLink';
 
 const CHECK_MS = 1000;
 
 let isUpdateRequired = false;
+let isInParty = false;
+
+export function setInParty(isMember: boolean): void {
+  isInParty = isMember;
+}
 
 /**
  * While an update is required, the page reloads even during a film or a party. The user couldn't end either, since the
@@ -17,7 +21,7 @@ export function setUpdateRequired(isRequired: boolean): void {
 /** Text fields outside dialogs don't prevent a reload: they have a single line, which is quickly typed again. */
 function isHeld(): boolean {
   const dialogs = [...document.querySelectorAll('[aria-modal]')];
-  return isPlayerImmersive() || hasReloadLink() || dialogs.some((dialog) => dialog.checkVisibility());
+  return isPlayerImmersive() || isInParty || dialogs.some((dialog) => dialog.checkVisibility());
 }
 
 export function reloadWhenFree(): void {

@@ -146,7 +146,7 @@ test('a page reloads when the companion returns with other addresses or another 
       () => device.nativeModules.KinzoSystemUi!.setPlayerImmersive(true),
       () => device.nativeModules.KinzoSystemUi!.setPlayerImmersive(false),
     ],
-    [() => device.setReloadLink('kinzo://party/ABC123'), () => device.setReloadLink(null)],
+    [() => device.setInParty(true), () => device.setInParty(false)],
     [
       () => {
         document.body.appendChild(document.createElement('div')).ariaModal = 'true';

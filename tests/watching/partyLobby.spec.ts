@@ -248,9 +248,10 @@ test('a host who returns from another tab rejoins the room, even if it is full, 
   await expect(tab(page, 'Room (10)')).toBeVisible();
   await button(other, 'Go on here').click();
   await expect(other.getByRole('tab', { name: 'Home' })).toBeVisible();
-  // This reloads the page.
+  // This reloads the page, which then offers the way back into the room.
   await button(page, 'Go on here').click();
-  await dialog(page, `Join party ${code}?`).getByRole('button', { name: 'Join' }).click(TIMEOUT);
+  const invite = page.getByRole('alert').filter({ hasText: 'You left this party' });
+  await button(invite, 'Join').click(TIMEOUT);
   await button(page, 'End the party').click();
   await button(page, 'End party').click();
   await expect(page.getByTestId('room-code')).toHaveCount(0);

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useAuth } from '#/core/session/AuthProvider';
 import { installTimes } from '#/platform/device/deviceInfo';
-import { setReloadLink } from '#/platform/launchLink';
+import { setInParty } from '#/platform/reload';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { useCurrentRoute } from '#/ui/navigation/useCurrentRoute';
 import { useWatchParty } from '../WatchPartyProvider';
@@ -17,8 +17,7 @@ export function ShareLinkHost() {
 
   // Records the first start, which `isFreshInstall` relies on.
   useEffect(() => void installTimes(), []);
-  // After a reload, this link leads back to the room, where the backend keeps the seat for a minute.
-  useEffect(() => setReloadLink(roomCode && `kinzo://party/${roomCode}`), [roomCode]);
+  useEffect(() => setInParty(roomCode !== null), [roomCode]);
   useEffect(() => {
     if (isLoading || !route) return;
     let isCurrent = true;
