@@ -16,7 +16,7 @@ const CODES_TRIED = { limit: 10, windowMs: 15 * 60_000 };
 const Trimmed = v.pipe(Text, v.trim(), v.maxLength(254));
 const Form = v.object({ email: Trimmed, code: Trimmed, password: Text });
 
-const NOTE = 'This Kinzo sends no mail: the code is in the terminal where it was started.';
+const NOTE = 'This account server sends no mail: the code is in the terminal where it was started.';
 const page = (title: string, content: unknown, note = NOTE) => webPage('Kinzo', title, content, note);
 
 const askForAddress = page(
