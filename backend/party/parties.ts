@@ -313,7 +313,7 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
       // A page that was closed during a party has forgotten it, so its user gets an invite to return. A page that only
       // lost its connection ignores the invite. The sender's name is empty because no other user sent it.
       const seat = seatOf(userId);
-      if (seat?.member.connection === null) {
+      if (seat && (seat.member.connection === null || !isElsewhere(connection))) {
         seat.room.invited.add(userId);
         connection.emit('friend:invite_received', { ...inviteFrom(seat), fromUsername: '' });
       }

@@ -148,6 +148,15 @@ test('a message sent after a change of networks arrives, though the old connecti
   expect(await host.newEvents()).toMatchObject([['room:chat', { text: 'back on mobile' }]]);
 });
 
+test('a reloaded page is invited back, though its old connection still looks open', async () => {
+  const { guest, code } = await playingRoom();
+  const next = await guest.account.connect('party');
+  sockets.push(next);
+  const invite = new Promise((resolve) => next.once('friend:invite_received', resolve));
+  next.disconnect().connect();
+  expect(await invite).toMatchObject({ roomCode: code, fromUsername: '' });
+});
+
 test('a blocked user reaches nobody and cannot join', async () => {
   const { host, guest, code } = await playingRoom({ friendsOnly: false });
   const [pest, other] = await Promise.all([arrive(), arrive()]);

@@ -378,11 +378,12 @@ test('a guest who is in the lobby while the film runs can go in, until it is ove
   expect(later.state().joinedInProgressAt).toBeNull();
 });
 
-test('a host who jumps to the end of the film stays there', async () => {
-  const { pass, a } = await watching([{ ...FAR, duration: 400 }, FAR]);
+test('a host who jumps to the end of the film stays there, and holds nobody back', async () => {
+  const { pass, a, b } = await watching([{ ...FAR, duration: 400 }, FAR]);
   a.transport.seekTo(395);
   await pass(7000);
-  const { seeks } = a.film;
+  const seeks = [a.film.seeks, b.film.seeks];
   await pass(15_000);
-  expect([a.film.position, a.film.seeks, a.status().correcting]).toEqual([400, seeks, false]);
+  expect([a.film.position, a.status().correcting]).toEqual([400, false]);
+  expect([a.film.seeks, b.film.seeks], 'the guest, whose file is longer, watches on').toEqual(seeks);
 });

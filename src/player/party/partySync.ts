@@ -13,12 +13,14 @@ export function startPartySync(services: SyncServices, status: StoreApi<SyncStat
   const { playback, party, service } = services;
   const core = createSyncCore(services, status);
 
+  /**
+   * Whether the host's position would mislead the guests: while its source is opening, the position is 0. A host who is
+   * late for a start would pause them, and one at the end would keep them there, though their files may be longer.
+   */
   function holdsBroadcast(): boolean {
-    // The host's position isn't sent while its source is opening. It would be 0, and the guests would seek there. Nor is
-    // it sent before the host has joined a start, since a late host would pause the others.
     const { loaded, resuming } = core.film();
     const isStarting = pendingStart(party.getState().gate) !== null || !core.state.hostOnTimeline;
-    return !loaded || resuming || isStarting || status.getState().stalledUserIds.length > 0;
+    return !loaded || resuming || isStarting || core.isAtEnd() || status.getState().stalledUserIds.length > 0;
   }
 
   if (party.getState().isHost) service.startHostBroadcast(playback.getLivePosition, playback.getPaused, holdsBroadcast);
