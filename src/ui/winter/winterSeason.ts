@@ -1,6 +1,5 @@
 import { useStore } from 'zustand';
 import { apiClient } from '#/core/requests/apiClient';
-import { backendOnline } from '#/core/requests/backendOnline';
 import { storage } from '#/core/storage';
 import { onAppStateChange } from '#/platform/device/appState';
 import { createWinterSeason, type WinterSnapshot } from './winterStore';
@@ -12,7 +11,6 @@ const winter = createWinterSeason({
     return { season: response.data.data, date: response.headers.date };
   },
   onAppStateChange,
-  onBackendOnline: backendOnline.subscribe,
   now: Date.now,
 });
 

@@ -18,14 +18,10 @@ const season: WinterSeason = { id: 'winter-2026', start: '2026-12-01', end: '202
 function startWinter(values = new Map<string, string | boolean>()) {
   const world = { now: Date.parse('2026-11-30T23:59:00Z'), serverAheadMs: 0, response: season as unknown, requests: 0 };
   let emitAppState = (_: AppStateValue) => {};
-  let emitBackendOnline = () => {};
   const winter = createWinterSeason({
     storage: createStorage(createMemoryStore(values)),
     onAppStateChange: (listener) => {
       emitAppState = listener;
-    },
-    onBackendOnline: (listener) => {
-      emitBackendOnline = listener;
     },
     now: () => world.now,
     async fetchSeason() {
@@ -39,7 +35,6 @@ function startWinter(values = new Map<string, string | boolean>()) {
     values,
     winter,
     emitAppState: (state: AppStateValue) => emitAppState(state),
-    emitBackendOnline: () => emitBackendOnline(),
     state: winter.store.getState,
   };
 }
@@ -113,11 +108,6 @@ test('the server date corrects a wrong device clock, and is cached with the seas
   later.emitAppState('active');
   await settled();
   expect(later.state()).toMatchObject({ season: null, active: false });
-  // Without the season, a theme that the user picks now would be replaced by the winter look at the next start.
-  later.world.response = season;
-  later.emitBackendOnline();
-  await settled();
-  expect(later.state()).toMatchObject({ season, active: true });
 });
 
 test('the toast is shown once for each season and device and stays until it is dismissed', async () => {

@@ -23,7 +23,6 @@ interface Services {
   storage: KeyValueStorage;
   fetchSeason(): Promise<SeasonResponse>;
   onAppStateChange(listener: (state: AppStateValue) => void): void;
-  onBackendOnline(listener: () => void): void;
   now(): number;
 }
 
@@ -38,7 +37,7 @@ const TOAST_KEY = 'winter_toast_shown_v1';
 const DAY_MS = 86_400_000;
 const REFETCH_AFTER_MS = 12 * 3_600_000;
 
-export function createWinterSeason({ storage, fetchSeason, onAppStateChange, onBackendOnline, now }: Services) {
+export function createWinterSeason({ storage, fetchSeason, onAppStateChange, now }: Services) {
   const store = createStore<WinterSnapshot>(() => ({ season: null, active: false, render: false, toast: false }));
   let started = false;
   let fetchedAt = 0;
@@ -82,7 +81,6 @@ export function createWinterSeason({ storage, fetchSeason, onAppStateChange, onB
       storage.setJSON(CACHE_KEY, { at: now(), data: season, offset: clockOffset } satisfies SeasonCache);
       publish({ season });
     } catch {
-      fetchedAt = 0;
       // Offline, or the backend is down: a cached season remains valid for a day.
       if (!publishCache()) publish({ season: null });
     }
@@ -97,13 +95,12 @@ export function createWinterSeason({ storage, fetchSeason, onAppStateChange, onB
       started = true;
       publishCache();
       void loadSeason();
-      const refresh = () => {
+      onAppStateChange((state) => {
+        if (state !== 'active') return;
         if (!isFresh(fetchedAt, REFETCH_AFTER_MS, now())) void loadSeason();
         // Updates `active`, since the season may have begun or ended meanwhile.
         else publish({});
-      };
-      onAppStateChange((state) => state === 'active' && refresh());
-      onBackendOnline(refresh);
+      });
     },
     /** The toast is shown once for each season and device, and stays until it is dismissed. */
     setRender(render: boolean, wantsToast: boolean): void {
