@@ -28,7 +28,7 @@ export default async (world) => {
       }),
     ]);
     await chooseSecondEngine(guest);
-    await startParty(people, host, guest, 'The Quiet Machine');
+    await startParty(host, guest, 'The Quiet Machine');
     await host.page.getByText('Starting together…').waitFor();
 
     /** Measures the distance as soon as both players have passed `second`, before the app corrects it. */
