@@ -100,7 +100,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     return members.size + Number(!members.has(hostId)) >= MAX_MEMBERS ? errorFields('roomIsFull') : undefined;
   }
 
-  /** Updates a member, and emits the member's presence if it changes. The room only waits for present members. */
+  /** Updates a member, and emits the member's presence if it changes. The room doesn't wait for absent guests. */
   function move(member: Member, change: Partial<Pick<Member, 'connection' | 'sessionId' | 'present'>>): void {
     const { userId } = member;
     const wasThere = isThere(member);

@@ -47,7 +47,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, users
       admitted.add(userId);
       removed.delete(userId);
     },
-    /** After this, the user has to ask the host again before joining. */
+    /** With `approveJoins`, the user then has to ask the host again before joining. */
     withdrawAdmission: (userId: string) => admitted.delete(userId),
 
     knock(connection: Connection): RoomJoinResponse {
@@ -95,8 +95,8 @@ export function createRoomAdmission(code: string, hostId: string, { clock, users
       return errorFields('youWereRemovedFromThisParty');
     },
     /**
-     * Call this when a connection has closed without a timeout. The device has received everything that was sent on
-     * such a connection, so a removal isn't sent again.
+     * Call this when a connection has closed without a timeout. The device is assumed to have received everything that
+     * was sent on it, so a removal isn't sent again.
      */
     noteReceived(connection: Connection): void {
       if (removed.get(connection.userId) === connection) removed.delete(connection.userId);

@@ -68,8 +68,8 @@ function audioArguments({ audio: plan, start }: FeedRequest, contents: FilmConte
   if (!plan || !audio) return [];
   const map = ['-map', `0:${plan.stream}`];
   if (plan.convert) {
-    // Adds silence if the audio starts later than the video. Not every file states this, but adding silence at the
-    // film's beginning is always right.
+    // Adds silence if the audio begins after `start`. Not every file states this, but adding silence at the film's
+    // beginning is always right.
     const isPadded = (plan.start ?? 0) > start || (start === 0 && !contents.isLive);
     const lateFrom = isPadded ? `:first_pts=${Math.round((start - zero) * SAMPLE_RATE)}` : '';
     const steps = [

@@ -164,7 +164,7 @@ export class Film {
     return this.trusted.has(host) && (protocol === 'https:' || this.source.protocol !== 'https:');
   }
 
-  /** If the host of `playlist` is trusted, also trusts that of `address`, a URL in it. Redirects add no trust. */
+  /** With `sharesHeaders`, trusts the hosts of URLs in a trusted host's playlist. Redirects add no trust. */
   private trustAs(playlist: string, address: string): void {
     if (this.sharesHeaders && this.isTrusted(new URL(playlist))) this.trusted.add(new URL(address).host);
   }

@@ -13,7 +13,7 @@ export interface Layer {
   [uniform: string]: Value | Figure | undefined;
 }
 
-/** `x` and `y` return shader coordinates, from -1 for the picture's left or bottom edge to 1 for the opposite edge. */
+/** `x` and `y` convert a position in the picture, from -1 (left, bottom) to 1 (right, top), to shader coordinates. */
 export interface Frame {
   isWide: boolean;
   x(part: number): number;

@@ -42,7 +42,7 @@ export interface Cue {
 export const TITLE_SECONDS = 9;
 export const CREDITS_SECONDS = 12;
 
-/** Seconds of silence after a line. Uneven as in speech, since the app aligns subtitles by the pattern of pauses. */
+/** Seconds of silence after a line. Uneven as in speech, since a regular rhythm would match at many offsets. */
 const PAUSES = [0.2, 0.2, 0.3, 0.4, 0.6, 0.9, 1.7, 2.8, 4.3];
 
 /** The cues of a film, between its title and its credits. Their times are the same in every language. */

@@ -431,7 +431,7 @@ export function createPeople(
       if (last?.profileId === ownerOf(device) && random.happens(0.4)) undo(device, last);
       else withPlaces(device, () => act(device));
     },
-    /** For each edited title or setting, the last action on it, if its result was lost. */
+    /** The last edits of titles and settings whose result was lost, including `lostAtOnce`. */
     losses(): string[] {
       const lost = [...lostAtOnce];
       for (const [subject, all] of actions) {

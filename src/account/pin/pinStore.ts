@@ -41,7 +41,7 @@ interface Readable<State> {
   subscribe(listener: () => void): Unsubscribe;
 }
 
-/** Longest wait for the backend when checking the PIN, or whether there is one. */
+/** Longest wait for the backend to say whether there is a PIN, or whether an unconfirmed change was made. */
 const RESPONSE_MS = 10_000;
 
 interface PinStoreServices extends BackendTaskServices {

@@ -136,7 +136,7 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
       return { value: normalizeMetaLists(meta), policy: policyOf(type, meta, addons.metaCacheHints(meta)) };
     }
     const meta = isUsual ? await requestPublicMeta(type, id).catch(noteFailure) : null;
-    // Repeats the request if the list of add-ons changed meanwhile, since calls made after the change share its result.
+    // Repeats a look-up that found nothing if the add-ons changed meanwhile, since later calls share its result.
     if (!meta && asked !== addons.getInstalledAddons()) return loadMeta(type, id);
     if (!meta && failures.length > 0) throw failures[0];
     return meta && { value: normalizeMetaLists(meta), policy: policyOf(type, meta) };

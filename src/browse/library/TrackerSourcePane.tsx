@@ -23,7 +23,7 @@ const PLAYBACKS_TIMEOUT_MS = 2500;
 
 /**
  * Reloads whenever the pane is shown. The rows wait briefly for the titles in progress, which would push them down if
- * they appeared later. Shows the last error until the library has loaded, since any response clears `error`.
+ * they appeared later. Shows the last error until the library has loaded, since any successful request clears `error`.
  */
 function useTrackerLoads(tracker: TrackerState, active: boolean, name: string) {
   const { status, library, playbacks, error, loadLibrary, loadPlaybacks } = tracker;

@@ -7,7 +7,7 @@ import type { CardSize } from '#/ui/layout/cardShape';
 import type { ResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { progressSubline } from '../cardText';
 
-/** A title in progress. For trackers' titles, `runtimeSeconds` is set instead of `duration` and `currentTime`. */
+/** A title in progress. Trackers' titles have `runtimeSeconds`, if known, and 0 as `duration` and `currentTime`. */
 export interface ContinueEntry extends ContinueWatchingItem {
   runtimeSeconds?: number | undefined;
 }

@@ -19,8 +19,9 @@ const LIMITS: readonly number[] = [413, 414, 429, 431];
 /**
  * Whether a response comes from the backend, not from a captive portal or a company proxy. Those answer every request
  * with a web page or JSON of their own, mostly with a success status.
- * - A web page counts if it has the backend's header and an error status.
- * - JSON counts if it has that header or the backend's fields, since proxies may remove the header.
+ * - A web page counts if it has the backend's header and an error status, but none of `PROXY_REFUSALS`.
+ * - JSON counts if it has that header. Proxies may remove it, so JSON with the backend's fields counts too, unless it
+ *   reports a failure with a success status.
  * - Errors of the gateway in front of the backend count too, so that they are retried and reported with their status.
  */
 export function isBackendResponse({ status, headers, data }: ApiResponse, wantsText: boolean): boolean {

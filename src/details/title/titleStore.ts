@@ -20,7 +20,10 @@ import { trackingIdFor } from '../trackingId';
 /** How long a loaded page waits for the extra info, so that its top doesn't change after it is shown. */
 const DETAILS_REVEAL_GRACE_MS = 1200;
 
-/** Blames the connection if it may be the cause. That includes HTML responses, which may be a network's login page. */
+/**
+ * Blames the connection, unless the add-on timed out, or sent an error status or too much data. HTML responses count as
+ * connection problems, since they may be a network's login page.
+ */
 function loadFailure(error: unknown): string {
   const word = describeAddonFailure(error);
   if (word === 'timeout') return t('The addon did not answer in time. Try again later.');

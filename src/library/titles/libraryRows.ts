@@ -54,8 +54,9 @@ const hasFinishedPlay = ({ type }: LibraryItem, { finishedEpisodes, finishedPlay
   type === 'series' ? finishedEpisodes > 0 : finishedPlay === true;
 
 /**
- * The row of a title, apart from the favorites row. Unwatched titles in progress have none, since they are shown in a
- * separate list. A series whose released episodes are all watched is up to date, or watched if it has ended.
+ * The row of a title, apart from the favorites row. Titles in progress have none until they are completely watched,
+ * since they are shown in a separate list. A series whose released episodes are all watched is up to date, or watched
+ * if it has ended.
  */
 function mainRowOf(item: LibraryItem, info: LibraryFacts): MainRowId | null {
   const { inProgress, finishedEpisodes, airedEpisodes, ended, dropped } = info;

@@ -104,7 +104,7 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
       {!isLow && top}
       <LegendList
         ListHeaderComponent={isLow ? top : null}
-        // Without friends, the list shows only text. It must then be focusable itself, to scroll by keyboard.
+        // Without friends, the list may show only text. It must then be focusable itself, to scroll by keyboard.
         tabIndex={rows.some(({ kind }) => kind === 'friendsEmpty') ? 0 : undefined}
         data={rows}
         keyExtractor={({ key }: FriendsListRow) => key}

@@ -1,7 +1,7 @@
 import { numberOrNull } from '#/core/values/records';
 import type { StartReason, WatchPartyRoom } from '../partyProtocol';
 
-/** State of the party's synchronized start. No player may play while members are loading, or before `startAt`. */
+/** State of the party's synchronized start. Players stay paused while members are loading, and then until `startAt`. */
 export type StartGate =
   | { kind: 'open' }
   /** Members are still loading. */

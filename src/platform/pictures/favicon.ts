@@ -21,7 +21,7 @@ function showInTab(id: string): void {
   link.href = addressOf(id);
 }
 
-/** Shows the chosen app icon in the browser's tab. On a phone, the icon on the home screen changes instead. */
+/** Shows the chosen app icon in the browser's tab, since a page can't change the icon on a phone's home screen. */
 export const favicon: AppIconModule = {
   async setIcon(id) {
     launchIcon ??= chosenIcon();

@@ -30,7 +30,7 @@ export type WatchdogAction =
 
 /** Smaller changes of the position or the buffer don't count as progress. */
 const STEP_S = 0.5;
-/** Fastest playback rate. If the position advances faster, that is a seek and doesn't prove that the film plays. */
+/** Above any playback rate. If the position advances faster, that is a seek and doesn't prove that the film plays. */
 const MAX_RATE = 4;
 const MAX_STEP_S = 5;
 const ENOUGH_AHEAD_S = 2;

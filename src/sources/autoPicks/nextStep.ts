@@ -40,8 +40,8 @@ export type Step =
  *
  * 1. Another title was opened: enter it.
  * 2. The screen is covered, or a row is being opened: do nothing.
- * 3. The parameters have changed: search again, or open the next row if the player asked for another source. An
- * outdated list is refreshed first, since its links may have expired.
+ * 3. The parameters have changed, or the list is so old that its links may have expired: search again. If the player
+ * asked for another source, open the next row instead, unless the list is too old.
  * 4. The last search didn't include a new add-on: search again, unless a pick was made.
  * 5. The last search reached no add-on, and the connection is restored: search again.
  * 6. Try the automatic pick, until one was made.

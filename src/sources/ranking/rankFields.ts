@@ -99,7 +99,7 @@ const HDR_SCORES: Record<HdrFormat | 'DV_ONLY_WEB', Record<DeviceHdr, number>> =
 
 /**
  * Returns the score of an HDR format. If a release names only Dolby Vision, its source matters: from a disc, it always
- * includes an HDR10 layer. From the web, it has none, and devices without Dolby Vision show wrong colors.
+ * includes an HDR10 layer. From the web, it has none, and devices without Dolby Vision show wrong colours.
  */
 function hdrAdjustment(hdr: HdrFormat, source: ReleaseSource, device: DeviceHdr): number {
   if (hdr === 'DV_ONLY' && (source === 'Remux' || source === 'BluRay')) return HDR_SCORES.HDR_DV[device];

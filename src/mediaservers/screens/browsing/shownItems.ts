@@ -12,9 +12,9 @@ const KID_FIELDS = 'ProviderIds,ProductionYear,Genres,Overview';
 const AT_A_TIME = 6;
 
 /**
- * Checks a title with the data of the server and of the catalogue. Episodes are checked by their series. A title that
- * isn't in the catalogue must have a children's genre on the server. The titles in a collection are checked when it is
- * opened.
+ * Checks a title with the data of the server and of the catalogue. Episodes are checked by their series. If the
+ * catalogue can't tell whether a title is for kids, the title must have a children's genre on the server. The titles in
+ * a collection are checked when it is opened.
  */
 async function isForKids(client: MediaServerClient, item: ServerItem): Promise<boolean> {
   const isDescribed = item.Genres && !item.SeriesId;
