@@ -10,7 +10,7 @@ export interface MediaServerSecret {
 }
 
 const KEY_PREFIX = 'kz_ms_';
-export const SECRET_INDEX_KEY = 'media_server_secret_index_v1';
+const SECRET_INDEX_KEY = 'media_server_secret_index_v1';
 const REJECTED_PREFIX = 'media_server_rejected_v1_';
 
 const safePart = (text: string) => text.replace(/[^A-Za-z\d._-]/g, '_').slice(0, 80);

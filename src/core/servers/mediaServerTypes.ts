@@ -19,7 +19,7 @@ export interface MediaServerEntry {
 
 export const MAX_MEDIA_SERVERS = 8;
 
-/** One playback of an item on a server. Compared by identity. */
+/** A playback of an item on a server. Compared by identity. */
 export interface ServerPlayRef {
   entryId: string;
   itemId: string;

@@ -34,10 +34,10 @@ export interface Registration extends Credentials {
 /** Accounts that are older than email confirmation lack the field, and count as confirmed. */
 export const isEmailVerified = ({ emailVerified }: AccountUser): boolean => emailVerified !== false;
 
-export const USER_KEY = 'user';
+const USER_KEY = 'user';
 const SIGN_OUT_TIMEOUT_MS = 10_000;
 
-export function readUser(value: unknown): AccountUser | null {
+function readUser(value: unknown): AccountUser | null {
   if (typeof value !== 'object' || value === null) return null;
   const { id } = value as Partial<AccountUser>;
   return typeof id === 'string' && id ? (value as AccountUser) : null;

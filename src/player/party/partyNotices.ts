@@ -2,13 +2,6 @@ import { t } from '#/i18n/messages';
 import type { PartyMember } from '#/party/partyProtocol';
 import type { RoomState } from '#/party/state/roomState';
 import { namesOf } from '#/party/timing/partyTiming';
-import type { PlayerEngineState } from '#/playback/engineTypes';
-
-const MIN_FILM_SEC = 60;
-
-export function isAtEndOfFilm({ time, duration, isLive }: Pick<PlayerEngineState, 'time' | 'duration' | 'isLive'>) {
-  return !isLive && duration > MIN_FILM_SEC && time >= duration - 1.5 && time <= duration + 2;
-}
 
 /** Tells which connection is lost. Null while both the member and the host are connected. */
 export function lostConnectionText({

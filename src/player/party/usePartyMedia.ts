@@ -8,11 +8,11 @@ import { buildSourceTags } from '#/sources/partySource';
 import { getParsedStreamInfo } from '#/sources/ranking/parsedStreamInfo';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { tracksForNextEpisode } from '../episodes/tracksForNextEpisode';
+import { isAtEndOfFilm } from '../filmEnd';
 import type { Playback } from '../playback';
 import type { CurrentSource } from '../playerSource';
 import type { PlayerExit } from '../usePlayerExit';
 import type { PlayerIdentity } from '../usePlayerIdentity';
-import { isAtEndOfFilm } from './partyNotices';
 import { playsWithParty } from './partyRole';
 import type { PartyTitle } from './partyTitle';
 

@@ -11,20 +11,17 @@ import {
   upNextStartAfterScene,
 } from '#/playback/segments/skipSegments';
 import { appearedTooLate, findEndOutro, upNextCountdown, upNextPromptStart } from '#/playback/segments/upNextTiming';
+import { isAtEndOfFilm, PAST_END_TOLERANCE_S } from '../filmEnd';
 
 const SKIP_OFFER_SECONDS = 15;
 const SKIP_NOTICE_MS = 3000;
 const UP_NEXT_MIN_DURATION = 90;
 const UP_NEXT_HIDES_BEFORE = 5;
-const NATURAL_END_MIN_DURATION = 60;
-const NATURAL_END_BEFORE = 1.5;
 /**
  * Subtracted from `shownAt`. After a seek, a view may report a position slightly before the target, and the countdown
  * only runs from `shownAt` on.
  */
 const SEEK_SLACK = 0.05;
-/** Positions further beyond the end are ignored as wrong. */
-const PAST_END_TOLERANCE = 2;
 
 /** Times are in seconds. */
 export interface PromptInput {
@@ -127,9 +124,8 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       actions.advance(upNext.video);
     }
 
-    function decideEnd({ time, duration, endCountsFrom, isInParty }: PromptInput) {
-      if (ending !== 'closes' || isInParty || time < endCountsFrom) return;
-      if (duration <= NATURAL_END_MIN_DURATION || time < duration - NATURAL_END_BEFORE) return;
+    function decideEnd(input: PromptInput) {
+      if (ending !== 'closes' || input.isInParty || input.time < input.endCountsFrom || !isAtEndOfFilm(input)) return;
       ending = 'left';
       actions.close();
     }
@@ -142,7 +138,7 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
         if (ending === 'left') return;
         decideSkip(input);
         if (input.isPanelOpen && get().upNext) set({ upNext: null });
-        if (input.isPanelOpen || input.isLive || input.time > input.duration + PAST_END_TOLERANCE) return;
+        if (input.isPanelOpen || input.isLive || input.time > input.duration + PAST_END_TOLERANCE_S) return;
         decideUpNext(input);
         decideEnd(input);
       },
