@@ -16,10 +16,10 @@ export default defineConfig({
   globalSetup: './tests/beforeJourneys.ts',
   workers: Number(process.env.KINZO_WORKERS ?? 2),
   reporter: 'list',
-  // These only bound a failure: a busy machine must not reach them.
+  // Long enough for a busy machine. Only failures take this long.
   timeout: 180_000,
   expect: { timeout: 30_000 },
-  // One hiccup of the machine must not undo a whole run. What needed a second try is listed as flaky: look into it.
+  // A busy machine must not fail a whole run. Tests that needed a second try are listed as flaky: look into them.
   retries: 1,
   use: {
     viewport: { width: 412, height: 915 },

@@ -20,7 +20,7 @@ export default defineConfig({
   resolve: { alias: [{ find: /^#\//, replacement: fileURLToPath(new URL('./src/', import.meta.url)) }] },
   test: {
     include: ['{src,device,backend,samples,server,scripts,tests}/**/*.test.ts'],
-    // These only bound a failure: a busy machine or disk must not reach them.
+    // Long enough for a busy machine or disk. Only failures take this long.
     testTimeout: 120_000,
     hookTimeout: 120_000,
     expect: { poll: { timeout: 60_000 } },

@@ -6,7 +6,7 @@ interface Checkpoint {
   activeSeconds: number;
 }
 
-/** One viewing session of a film or episode. */
+/** A viewing session of a film or episode. */
 export interface Viewing {
   /** The catalogue's ID of the title, which isn't always an IMDb ID. */
   mediaId: string;

@@ -48,7 +48,7 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
     return !!member && member.sessionId !== sessionId;
   }
 
-  /** What the user has to confirm before joining a room, if anything. */
+  /** The reason why the user has to confirm before joining a room, if any. */
   function objectionToMove(from: Connection, code: string): ErrorKey | undefined {
     const { room, member } = seatOf(from.userId) ?? {};
     const isSameRoom = room?.code === code;

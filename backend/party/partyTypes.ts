@@ -6,7 +6,7 @@ export type Emit = <Event extends keyof PartyServerEvents>(
   ...payload: Parameters<PartyServerEvents[Event]>
 ) => void;
 
-/** One device's party socket. */
+/** A device's party socket. */
 export interface Connection {
   userId: string;
   /** The device's session, which stays the same when it reconnects. */

@@ -38,7 +38,7 @@ export function roomClosedPayload(code: string, key: ErrorKey, goesOn: boolean) 
   return { code, reason, messageKey, goesOn };
 }
 
-/** One watch party. Keeps the seats of disconnected members for a while, and closes when its host leaves. */
+/** A watch party. Keeps the seats of disconnected members for a while, and closes when its host leaves. */
 export function createRoom(code: string, hostId: string, wanted: NewRoom, { clock, users, onClosed }: RoomServices) {
   const { settings } = wanted;
   const matchKey = randomBytes(16).toString('hex');

@@ -187,7 +187,7 @@ async function open(path: string, journal: string | undefined): Promise<Database
     try {
       linkSync(journal, journalCopy);
     } catch {
-      // Some disks have no hard links. The copy is optional.
+      // The copy is optional, since some disks have no hard links.
     }
     await write(readJournal(journal));
     await emptyLog();

@@ -15,7 +15,7 @@ const cell = (value: unknown) => {
 
 const xml = (value: unknown) => String(value ?? '').replace(/[<>&"']/g, (character) => `&#${character.charCodeAt(0)};`);
 
-/** One line per title, with the column names of IMDb's own lists, which other services import too. */
+/** A line per title, with the column names of IMDb's own lists, which other services import too. */
 function toCsv({ library, history }: Watched): string {
   const titles = new Map<string, Record<string, unknown>>();
   for (const row of library) {

@@ -66,8 +66,8 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
     );
     const inTime = rows.filter((row) => !late.includes(row));
     records.save(writer, profileId, inTime);
-    // These marks came too late, but the device has already set them locally. At its next sync, it gets the current
-    // rows or their deletions.
+    // The device has already set the late marks locally. At its next sync, it gets the current rows or their
+    // deletions.
     for (const row of late) {
       if (records.get(profileId, keyOf(row))) records.repeat(writer, profileId, row);
       else records.erase(writer, profileId, row, clock.now());

@@ -24,7 +24,7 @@ export interface FilmTraffic {
   lastByteAgoMs?: number;
   /** Total time for which the film's readers have waited for its host. */
   waitedMs?: number;
-  /** Of the film's own URL, not of its segments. */
+  /** Content type of the film's own URL, not of its segments. */
   contentType?: string;
   /** Whether the host has stated a content length. If so, a response that ends normally is complete. */
   hasLength?: boolean;

@@ -80,7 +80,7 @@ export function animeMeta(title: Title, origin: string) {
 
 const PAGE = 20;
 
-/** One page of a catalogue, with cache hints for the app. */
+/** A page of a catalogue, with cache hints for the app. */
 export function catalogPage(items: object[], extra: URLSearchParams) {
   const skip = Number(extra.get('skip')) || 0;
   return { metas: items.slice(skip, skip + PAGE), cacheMaxAge: 600, staleRevalidate: 3600, staleError: 86400 };

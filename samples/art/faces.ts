@@ -11,7 +11,7 @@ const HAIR: Record<string, string> = {
   white: '#e4e1dc',
 };
 
-/** One line per person: index in `SKIN`, hair colour, hair style, and other features. */
+/** A line per person: index in `SKIN`, hair colour, hair style, and other features. */
 const LOOKS = `
 Ines Calloway|1|chestnut|wavy|
 Tobias Renner|0|blond|short|beard

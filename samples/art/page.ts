@@ -44,7 +44,7 @@ window.paint = async (name, options, quality, width = options.width) => {
   const painted = await renderer.paint(SCENES[name]!, options);
   return asBase64(width === options.width ? painted : smaller(painted, width), quality);
 };
-/** One frame of a video clip, as JPEG for the encoder. */
+/** A frame of a video clip, as JPEG for the encoder. */
 window.frame = async (name, options) => asBase64(await renderer.paint(SCENES[name]!, options), 0.95, 'image/jpeg');
 window.face = async (name, quality) => asBase64(smaller(drawFace(name), 300), quality);
 window.wordmark = async (style, quality) => asBase64(drawLogo(style), quality);

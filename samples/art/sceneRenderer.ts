@@ -4,7 +4,7 @@ import { LAYER_SHADERS, SHADER_HEADER } from './shaders';
 
 type Value = number | string | readonly number[] | boolean;
 
-/** One layer of a picture. `kind` names its shader, the other fields are its uniforms. Colours are "#rrggbb". */
+/** A layer of a picture. `kind` names its shader, the other fields are its uniforms. Colours are "#rrggbb". */
 export interface Layer {
   kind: string;
   /** Layers of the kind "sprite" have either a `figure` or a `thing`, the name of a drawing in svgDrawings.ts. */

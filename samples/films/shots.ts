@@ -9,7 +9,7 @@ const HEIGHT = 480;
 const RATE = 24;
 const SHOT_FRAMES = SHOT_SECONDS * RATE;
 
-/** One shot of a film. Shots with the same name are identical, and are rendered only once. */
+/** A shot of a film. Shots with the same name are identical, and are rendered only once. */
 export interface Shot {
   name: string;
   inputs: string[];

@@ -16,7 +16,7 @@ function itemNamed(server: ServerState, name: string) {
 
 /**
  * Test controls of one server, in addition to those of testControls.ts. tests/mediaServers.ts has a client for them.
- * They apply to the first user.
+ * The controls apply to the first user.
  */
 export function serverTestControls(server: ServerState): { routes: Hono; intercept: MiddlewareHandler } {
   const userId = server.users[0]!.id;

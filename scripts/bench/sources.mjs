@@ -25,7 +25,7 @@ function stream(at) {
 
 const streams = (count) => Array.from({ length: count }, (_, at) => stream(at));
 
-/** One add-on that returns all streams at once, and a slow one that returns none. */
+/** An add-on that returns all streams at once, and a slow one that returns none. */
 function startAddons() {
   return startHost(({ url }, response) => {
     const [, name, resource] = url.split('/');

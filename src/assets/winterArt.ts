@@ -43,7 +43,7 @@ const LOOKS: Record<'mid' | 'near', SnowLook> = {
   near: { flakes: 18, sizes: [2.2, 5], opacities: [0.45, 0.9] },
 };
 
-/** One tile for each of `flips`, mirrored accordingly, so that the repetition isn't visible. */
+/** A tile for each of `flips`, mirrored accordingly, so that the repetition isn't visible. */
 export function snowArt(depth: 'mid' | 'near', tile: number, flips: readonly { flipX: boolean; flipY: boolean }[]) {
   const { flakes, sizes, opacities } = LOOKS[depth];
   const between = ([low, high]: [number, number], share: number) => (low + (high - low) * share).toFixed(2);

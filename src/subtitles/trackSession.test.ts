@@ -39,7 +39,7 @@ interface Offer {
   failures?: number;
 }
 
-/** One run of the app, in which the player can be opened several times. */
+/** A run of the app, in which the player can be opened several times. */
 function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}) {
   const { clock, pass } = createSimulatedTime(0);
   const crumbs: string[] = [];

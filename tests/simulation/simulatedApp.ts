@@ -49,7 +49,7 @@ function createBus<Event>() {
   };
 }
 
-/** One run of the app, limited to what concerns the account. `end` cancels its timers. */
+/** A run of the app, limited to what concerns the account. `end` cancels its timers. */
 export function startSimulatedApp(surroundings: Surroundings, firstProfileId: string) {
   const { storage, clock, monotonicClock, guest, isOnline, historyLimit } = surroundings;
   let isSignedIn = isOnline() && !guest.isGuest();

@@ -49,7 +49,7 @@ export function mergeCatalogPage(items: CatalogItem[], page: readonly CatalogIte
  */
 export type CatalogPosition = readonly (number | null)[];
 
-/** One page of a catalogue, or all pages read so far. */
+/** A page of a catalogue, or all pages read so far. */
 export interface CatalogPage {
   items: CatalogItem[];
   /** Ids of all titles read, including those that the profile may not see. */

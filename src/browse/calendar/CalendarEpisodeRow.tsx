@@ -12,7 +12,7 @@ import type { AgendaRow } from './calendarAgenda';
 
 export const CALENDAR_COLUMN = { width: '100%', maxWidth: 900, alignSelf: 'center' } as const;
 
-/** One series' new episodes of a day. A press opens the series at their season. */
+/** A series' new episodes of a day. A press opens the series at their season. */
 export function CalendarEpisodeRow({ item }: { item: AgendaRow }) {
   const styles = useThemedStyles(themedStyles);
   const { textDark } = useThemeColors();

@@ -11,7 +11,7 @@ export interface MonthCell {
   date: number;
   inMonth: boolean;
   isToday: boolean;
-  /** One row for each series whose poster is shown, at most `MAX_THUMBS`. */
+  /** A row for each series whose poster is shown, at most `MAX_THUMBS`. */
   thumbs: AgendaRow[];
   /** Number of series on this day that aren't in `thumbs`. */
   overflow: number;

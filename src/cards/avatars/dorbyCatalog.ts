@@ -10,7 +10,7 @@ export interface DorbyColor {
   label: Message;
   /** The main colour, also stored as a profile's `avatarColor`. */
   swatch: string;
-  /** One for each path of the icon. */
+  /** A fill for each path of the icon. */
   fills: readonly Fill[];
   /** Opacity of each path. Defaults to 1. */
   op: readonly number[];

@@ -30,7 +30,7 @@ const NEUTRAL_ICONS = { pause: Pause, queue: Clock, wifi: WifiOff };
 /** Width of the progress bar while the size is unknown. */
 const STARTING_PERCENT = 3;
 
-/** One film or episode. Subscribes to its own record, so that progress re-renders no other row. */
+/** A film or episode. Subscribes to its own record, so that progress re-renders no other row. */
 export function DownloadRow({ downloadKey }: { downloadKey: string }) {
   const styles = useThemedStyles(themedStyles);
   const record = useDownloads((state) => state.getDownload(downloadKey));

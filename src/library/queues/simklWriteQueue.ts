@@ -13,7 +13,7 @@ export type SimklWrite =
 /** Prefix of the storage key, followed by the profile's id. */
 export const SIMKL_WRITES_KEY = 'pending_simkl_writes_';
 
-/** One write for each kind and title; a later one replaces it. */
+/** A write for each kind and title; a later one replaces it. */
 export type SimklWriteQueue = Readonly<Record<string, SimklWrite>>;
 
 const simklWriteKey = ({ kind, imdbId }: SimklWrite): string => `${kind}:${imdbId}`;

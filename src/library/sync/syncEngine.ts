@@ -88,7 +88,7 @@ function accountEvent(profileId: string, revision: SyncRevision): SyncEvent | un
   };
 }
 
-/** One event for each kind of change, with the last data, and one for each deletion. */
+/** An event for each kind of change, with the last data, and one for each deletion. */
 function accountEvents(profileId: string, revisions: readonly SyncRevision[]): SyncEvent[] {
   const events = new Map<string, SyncEvent>();
   for (const revision of revisions) {

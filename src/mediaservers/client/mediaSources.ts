@@ -11,7 +11,7 @@ interface ServerStream {
   isDefault: boolean;
 }
 
-/** One file or version of an item. */
+/** A file or version of an item. */
 export interface ServerMediaSource {
   id: string;
   itemId: string;

@@ -3,7 +3,7 @@ import type { ContinueWatchingItem } from '#/library/continue/continueWatchingLi
 import { historyItemKey } from '#/library/history/historyItem';
 import { imdbOfServerItem, parseServerDate, type ServerItem, ticksToMs } from '../rules/serverItems';
 
-/** One server's titles in progress and next episodes. */
+/** A server's titles in progress and next episodes. */
 export interface ContinueLists {
   entryId: string;
   resume: readonly ServerItem[];

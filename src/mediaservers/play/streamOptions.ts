@@ -23,7 +23,7 @@ export function preferredAudioIndex(source: ServerMediaSource, language: string 
 }
 
 /**
- * One option for each file that the server can send, unconverted or converted. The token is in the headers, never in a
+ * An option for each file that the server can send, unconverted or converted. The token is in the headers, never in a
  * URL.
  */
 export function serverStreamOptions(

@@ -1,7 +1,7 @@
 import { showSystemToast } from '#/platform/toast';
 
 const RETRY_MS = 5000;
-/** One promise for each store with unsaved changes. */
+/** A promise for each store with unsaved changes. */
 const waits = new Set<Promise<void>>();
 
 /** Whether `failure` means a full disk. In Chromium, even opening a database for reading then fails. */

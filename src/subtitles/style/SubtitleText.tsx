@@ -21,7 +21,7 @@ interface SubtitleTextProps {
   fontPx: number;
 }
 
-/** One block of lines. Each line is a text of its own, so that it follows the direction of its script. */
+/** A block of lines. Each line is a text of its own, so that it follows the direction of its script. */
 export function SubtitleText({ text, style, fontPx }: SubtitleTextProps) {
   const { shadow, copies } = subtitleEdgeRecipe(style, fontPx);
   const lineHeight = fontPx * style.lineHeight;

@@ -35,7 +35,7 @@ export interface SegmentedPillsProps {
 const SLIDE_MS = motion.overlayDurations.indicator;
 const WIDEST_PILL = 260;
 
-/** One choice among a few, with an indicator that slides under the chosen one. */
+/** A choice among a few, with an indicator that slides under the chosen one. */
 export function SegmentedPills({
   options,
   value,

@@ -73,7 +73,7 @@ export function themed<const Styles extends StyleDefinitions>(factory: StyleFact
   return factory;
 }
 
-/** One style sheet is made for each factory and palette, so the factory must be defined outside the component. */
+/** A style sheet is made for each factory and palette, so the factory must be defined outside the component. */
 export function useThemedStyles<const Styles extends StyleDefinitions>(factory: StyleFactory<Styles>): Styles {
   const palette = useContext(PaletteContext);
   let sheets = sheetsOf.get(palette);

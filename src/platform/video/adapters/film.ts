@@ -39,7 +39,7 @@ export interface OpenFilm extends FilmOpened {
    * Otherwise the result of an earlier attempt is returned, if there was one since the film was opened.
    */
   isReadable(hasPlayed: boolean): Promise<boolean>;
-  /** One entry for each text track in `contents`. An entry is null if the file has no index of that track's cues. */
+  /** An entry for each text track in `contents`. An entry is null if the file has no index of that track's cues. */
   cueTimes(): Promise<(CueTimes | null)[]>;
   /** The cues of a text track from `start` on, as lines of an ASS file. */
   text(stream: number, start: number, signal: AbortSignal): AsyncGenerator<string>;

@@ -38,7 +38,7 @@ interface SceneProps {
   children: ReactNode;
 }
 
-/** One screen of a stack or of the tabs. */
+/** A screen of a stack or of the tabs. */
 export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }: SceneProps) {
   const ref = useRef<ComponentRef<typeof View>>(null);
   const withoutMotion = useReducedMotion() || options.animation === 'none';
