@@ -54,7 +54,12 @@ export function ServerLibraries({ entry, isOnline }: { entry: MediaServerEntry; 
 
   if (libraries.length === 0) return null;
   return (
-    <SettingsGroup title={t('Libraries')} description={t('Shown in the {name} tab and on Home.', { name: entry.name })}>
+    <SettingsGroup
+      title={t('Libraries')}
+      description={t('Shown in the {name} tab, and on Home as chosen in Settings under “Rows on Home”.', {
+        name: entry.name,
+      })}
+    >
       {libraries.map(({ id, name, itemType }) => (
         <ToggleRow
           key={id}
