@@ -49,14 +49,14 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
         // A kid's profile can't take the account out of its party on another device.
         if (profiles.getState().isKidMode) return respond('refused');
         showDialog({
-          title: t('Go on here?'),
+          title: t('Continue here?'),
           message: t(
-            'This account is in a watch party on another device, which leaves it when you go on here. If it hosts a different party there, that one ends for everyone.',
+            'This account is in a watch party on another device, which leaves it when you continue here. If it hosts a different party there, that one ends for everyone.',
           ),
           icon: Users,
           actions: [
             { label: t('Cancel'), onPress: stay },
-            { label: t('Go on here'), onPress: goOn },
+            { label: t('Continue here'), onPress: goOn },
           ],
           onUnanswered: stay,
         });

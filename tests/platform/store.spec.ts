@@ -102,7 +102,7 @@ test('the newest tab owns the store, and the other one can take it back', async 
   await expect(first.getByText('Kinzo has moved to another tab.')).toBeVisible();
   await second.evaluate(() => device.keyValueStore.set('list', 'from the second tab'));
   const reloaded = first.waitForEvent('domcontentloaded');
-  await first.getByRole('button', { name: 'Go on here' }).click();
+  await first.getByRole('button', { name: 'Continue here' }).click();
   await reloaded;
   await expect(first.getByRole('heading', { name: 'Device' })).toBeVisible();
   expect(await read(first, 'list')).toBe('from the second tab');
@@ -143,10 +143,10 @@ test("a tab that doesn't release the store is reported, and closing it is enough
   const page = await context.newPage();
   await page.goto('/dev.html?page=device');
   await expect(page.getByText('Kinzo is open in another tab that does not answer.')).toBeVisible();
-  // Replies like a page that hosts a watch party, but then doesn't respond to "Go on here".
+  // Replies like a page that hosts a watch party, but then doesn't respond to "Continue here".
   await hanging.evaluate(() => new BroadcastChannel('kinzo-store').postMessage('hosting'));
   await expect(page.getByText('does not answer')).toBeHidden();
-  await page.getByRole('button', { name: 'Go on here' }).click();
+  await page.getByRole('button', { name: 'Continue here' }).click();
   await expect(page.getByText('does not answer')).toBeVisible();
   await hanging.close();
   await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();

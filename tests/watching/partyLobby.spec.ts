@@ -246,10 +246,10 @@ test('a host who returns from another tab rejoins the room, even if it is full, 
   await other.goto('/');
   await expect(other.getByText('You host a watch party in another tab.')).toBeVisible();
   await expect(tab(page, 'Room (10)')).toBeVisible();
-  await button(other, 'Go on here').click();
+  await button(other, 'Continue here').click();
   await expect(other.getByRole('tab', { name: 'Home' })).toBeVisible();
   // This reloads the page, which then offers the way back into the room.
-  await button(page, 'Go on here').click();
+  await button(page, 'Continue here').click();
   const invite = page.getByRole('alert').filter({ hasText: 'You left this party' });
   await button(invite, 'Join').click(TIMEOUT);
   await button(page, 'End the party').click();
@@ -363,11 +363,11 @@ test('a kid can’t end the party on another device of the account, and a grown-
   }
   await expect(dialog(page, 'Could not start party')).toContainText('in a watch party on another device', TIMEOUT);
   await expect(tab(television!, 'Room (1)')).toBeVisible();
-  const question = dialog(phone!, 'Go on here?');
+  const question = dialog(phone!, 'Continue here?');
   await question.getByRole('button', { name: 'Cancel' }).click(TIMEOUT);
   await expect(question).toBeHidden();
   await button(phone!, 'Start party').click();
-  await button(phone!, 'Go on here').click(TIMEOUT);
+  await button(phone!, 'Continue here').click(TIMEOUT);
   await expect(tab(phone!, 'Room (1)')).toBeVisible(TIMEOUT);
   await expect(dialog(television!, 'Watch party ended')).toBeVisible(TIMEOUT);
   await Promise.all([television!.close(), phone!.close()]);

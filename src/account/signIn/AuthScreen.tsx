@@ -104,7 +104,7 @@ export function AuthScreen() {
     );
     if (guestSession.hasGathered()) {
       const replaced = t(
-        'What your account has takes the place of what is here: library, history, addons and media servers on this device are deleted. To keep your library, history and addons, create a new account instead.',
+        "Your account's data replaces the data on this device: library, history, addons and media servers here are deleted. To keep your library, history and addons, create a new account instead.",
       );
       const question = {
         title: t('Replace what you have here?'),

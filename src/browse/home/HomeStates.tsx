@@ -53,7 +53,7 @@ export function HomeWithoutAddons() {
       text={
         hasAddons
           ? t('Your addons are switched off or bring no catalogs. Switch one on, or add another.')
-          : t('Films and series come in with addons. Add one, and its catalogs stand here.')
+          : t('Films and series come from addons. Add one to see its catalogs here.')
       }
     >
       <AddonsButton style={styles.button} />
@@ -68,7 +68,7 @@ export function HomeWithoutTitles() {
     <View style={styles.notice}>
       <ScreenNotice plain icon={Film} title={t('Nothing found yet')} text={t('There may be more in Discover.')}>
         <NimboButton
-          label={t('Look further')}
+          label={t('Open Discover')}
           onPress={() => navigation.navigate('MainTabs', { screen: 'Search' })}
           style={styles.button}
         />

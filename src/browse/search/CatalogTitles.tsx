@@ -28,7 +28,7 @@ export function EmptyCatalog({ browse: { hasFailed, hasStoppedEarly, loadMore } 
         title={t('Nothing found yet')}
         text={t('None of the first titles fit here. There may be more further on.')}
       >
-        <NimboButton label={t('Look further')} onPress={loadMore} />
+        <NimboButton label={t('Load more')} onPress={loadMore} />
       </ScreenNotice>
     );
   return (
@@ -56,9 +56,7 @@ export function CatalogGrid({ browse, ...grid }: CatalogGridProps) {
   const end = hasFailed ? (
     <EarlyEnd text={t('The addon did not answer.')} label={t('Try again')} onPress={loadMore} />
   ) : (
-    hasStoppedEarly && (
-      <EarlyEnd text={t('There may be more further on.')} label={t('Look further')} onPress={loadMore} />
-    )
+    hasStoppedEarly && <EarlyEnd text={t('There may be more further on.')} label={t('Load more')} onPress={loadMore} />
   );
   return (
     <TitleGrid

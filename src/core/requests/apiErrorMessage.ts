@@ -14,7 +14,7 @@ interface FailureLike {
 /** The message to show to the user after a request without a response. */
 export const noResponseText = (failure: unknown): string =>
   (failure as FailureLike | null | undefined)?.isUntrusted
-    ? t("Kinzo's address can't be trusted: its certificate has run out or is not known here.")
+    ? t("Couldn't connect to Kinzo securely: its certificate has expired or isn't trusted.")
     : orRestartHint(t("Couldn't reach Kinzo. Check your connection and try again."));
 
 /** The message to show to the user after a failed request to the backend. */

@@ -123,7 +123,7 @@ test.each([
   [{ message: 'network error' }, "Couldn't reach Kinzo. Check your connection and try again."],
   [
     { message: 'Network Error', isUntrusted: true },
-    "Kinzo's address can't be trusted: its certificate has run out or is not known here.",
+    "Couldn't connect to Kinzo securely: its certificate has expired or isn't trusted.",
   ],
   [{ message: 'timeout of 30000ms exceeded' }, 'fallback'],
   [{ message: 'The account answered without a session' }, 'fallback'],

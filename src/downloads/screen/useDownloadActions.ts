@@ -74,7 +74,7 @@ export function useDownloadActions() {
     if (await downloads.getState().removeDownloads(items.map(({ key }) => key))) return;
     showDialog({
       title: t('Not deleted'),
-      message: t('This device did not let Kinzo delete all of it. What is left stays in your downloads.'),
+      message: t('Some files could not be deleted. Try again.'),
       icon: AlertTriangle,
     });
   }

@@ -63,7 +63,7 @@ async function untilWantedHere(): Promise<void> {
   const goOn = () => history.replaceState({ ...history.state, rests: false }, '');
   if (!(await isTaken())) return goOn();
   showNotice('Kinzo has moved to another tab.', {
-    label: 'Go on here',
+    label: 'Continue here',
     run() {
       goOn();
       // Kinzo may have been updated since this page was loaded, and the new version may have changed the stored data.
@@ -89,8 +89,8 @@ export async function acquireTabLock(finish: () => Promise<void>): Promise<void>
     if (data !== 'hosting') return;
     clearTimeout(timer);
     closeNotice();
-    closeNotice = showNotice('You host a watch party in another tab. If you go on here, you can join it again.', {
-      label: 'Go on here',
+    closeNotice = showNotice('You host a watch party in another tab. If you continue here, you can join it again.', {
+      label: 'Continue here',
       run() {
         closeNotice();
         timer = setTimeout(explainWait, TIMEOUT_MS);

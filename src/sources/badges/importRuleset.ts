@@ -18,7 +18,7 @@ export async function importRuleset(input: string, http: HttpFunction): Promise<
   if (/^http:\/\//i.test(input)) throw new Error(t('Only HTTPS URLs are supported.'));
   if (!/^https:\/\//i.test(input)) return parseBadgeRuleset(parseJson(input));
   const response = await http({ url: input, timeoutMs: TIMEOUT_MS, maxBytes: MAX_BYTES }).catch(() => {
-    throw new Error(t('No server answered at that address.'));
+    throw new Error(t('No server answered at that address. Check the address.'));
   });
   if (response.status < 200 || response.status > 299)
     throw new Error(t('Failed to fetch ruleset ({status})', { status: String(response.status) }));
