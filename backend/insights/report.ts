@@ -55,9 +55,14 @@ function nextOf(row: HistoryRow, title: KnownTitle | undefined, now: number) {
 function pausedShows({ history, titles, now }: ReportInput, daysAgo: (at: number) => number) {
   const episodes = history.filter(({ type }) => type === 'series');
   const latestFirst = episodes.toSorted((a, b) => (parseTime(b.watchedAt) ?? 0) - (parseTime(a.watchedAt) ?? 0));
-  return [...new Set(latestFirst.map(({ imdbId }) => imdbId))]
-    .flatMap((imdbId) => {
-      const rows = latestFirst.filter((row) => row.imdbId === imdbId);
+  const rowsByTitle = new Map<string, HistoryRow[]>();
+  for (const row of latestFirst) {
+    const rows = rowsByTitle.get(row.imdbId);
+    if (rows) rows.push(row);
+    else rowsByTitle.set(row.imdbId, [row]);
+  }
+  return [...rowsByTitle]
+    .flatMap(([imdbId, rows]) => {
       const farthest = rows.toSorted(
         (a, b) => (b.season ?? 0) - (a.season ?? 0) || (b.episode ?? 0) - (a.episode ?? 0),
       )[0]!;
