@@ -1,16 +1,12 @@
 import type { Context } from 'hono';
 import { parseBody } from 'hono/utils/body';
 import * as v from 'valibot';
+import { isDeeperThan } from '../nesting';
 import { HttpError, httpError, invalid, isErrorKey } from './httpError';
 import type { SignedInEnv } from './signedIn';
 
 /** Maximum nesting of a JSON body: far more than the app sends, and less than the store can write. */
 const MAX_DEPTH = 64;
-
-export const isDeeperThan = (levels: number, value: unknown): boolean =>
-  typeof value === 'object' &&
-  value !== null &&
-  (levels === 0 || Object.values(value).some((inner) => isDeeperThan(levels - 1, inner)));
 
 const unreadable = (error: string) => new HttpError(400, { success: false, error });
 

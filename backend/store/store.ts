@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { isDeeperThan } from '../http/body';
+import { isDeeperThan } from '../nesting';
 import type { Change, Database } from './database';
 
 /**
