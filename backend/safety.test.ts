@@ -230,6 +230,12 @@ test('an account that is full of long notes has space again once they are emptie
   expect(await save(`tt${saved}`, long, '2026-01-02T00:00:00Z')).toBe(200);
 });
 
+test('nesting is limited before JSON is parsed, which takes seconds for millions of brackets', async () => {
+  const body = '['.repeat(2_900_000);
+  const response = await fetch(`${address}/feedback`, { method: 'POST', body });
+  expect(await response.json()).toMatchObject({ error: 'The body is nested too deeply' });
+});
+
 test('a body that is too large is rejected before it is read', async () => {
   const login = { email: 'a'.repeat(70_000), password: 'x' };
   expect((await client.call('POST', '/auth/login', login)).status).toBe(413);

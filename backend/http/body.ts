@@ -1,7 +1,7 @@
 import type { Context } from 'hono';
 import { parseBody } from 'hono/utils/body';
 import * as v from 'valibot';
-import { isDeeperThan } from '../nesting';
+import { isJsonDeeperThan } from '../nesting';
 import { HttpError, httpError, invalid, isErrorKey } from './httpError';
 import type { SignedInEnv } from './signedIn';
 
@@ -53,6 +53,7 @@ export async function readBody<Schema extends v.GenericSchema>(
   maxBytes = DEFAULT_MAX_BYTES,
 ) {
   const text = (await readBytes(context, maxBytes)).toString();
+  if (isJsonDeeperThan(MAX_DEPTH, text)) throw unreadable('The body is nested too deeply');
   let body: unknown;
   try {
     body = JSON.parse(text.trim() || '{}');
@@ -62,7 +63,6 @@ export async function readBody<Schema extends v.GenericSchema>(
   if (typeof body !== 'object' || body === null || Array.isArray(body)) {
     throw unreadable('The body must be a JSON object');
   }
-  if (isDeeperThan(MAX_DEPTH, body)) throw unreadable('The body is nested too deeply');
   return checked(schema, body);
 }
 
@@ -87,5 +87,9 @@ export const AnyObject = v.pipe(
   v.check((value) => !Array.isArray(value)),
   v.looseObject({}),
 );
-/** For JSON inside a string, which the body's own depth check doesn't cover. */
-export const ShallowValue = v.custom<unknown>((value) => !isDeeperThan(MAX_DEPTH, value));
+/** Parses JSON inside a string, which the body's own depth check doesn't cover. */
+export const JsonText = v.pipe(
+  v.string(),
+  v.check((text) => !isJsonDeeperThan(MAX_DEPTH, text)),
+  v.parseJson(),
+);

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { AnyObject, Count, ShallowValue, Text } from '../http/body';
+import { AnyObject, Count, JsonText, Text } from '../http/body';
 
 const OptionalText = v.nullish(v.string());
 const OptionalNumber = v.nullish(v.pipe(v.number(), v.finite()));
@@ -91,7 +91,7 @@ export type SettingsPush = v.InferOutput<typeof SettingsPush>;
 const SentAddon = v.object({
   id: v.pipe(v.string(), v.nonEmpty()),
   manifestUrl: Text,
-  manifest: v.nullish(v.union([v.pipe(v.string(), v.parseJson(), ShallowValue), AnyObject]), null),
+  manifest: v.nullish(v.union([JsonText, AnyObject]), null),
   enabled: v.nullish(v.boolean(), true),
   sortOrder: OptionalNumber,
   disabledCapabilities: v.nullish(v.array(v.string()), []),
