@@ -4,12 +4,12 @@ import { join } from 'node:path';
 import type { Database } from './database';
 
 /**
- * Computers that share a network folder don't see each other's processes. So each writes an ID to `accounts.owner`
+ * Computers that share a network folder don't see each other's processes. So each writes an ID to `accounts.keeper`
  * when it opens the accounts, and checks before each write that no other ID has replaced it. If one has, `onLost` is
  * called, which must not return.
  */
 export function guardOwnership(folder: string, onLost: () => never) {
-  const path = join(folder, 'accounts.owner');
+  const path = join(folder, 'accounts.keeper');
   const own = randomUUID();
   const hasNoted = writeNote(path, own);
   return (database: Database): Database => ({
