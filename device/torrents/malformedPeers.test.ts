@@ -46,8 +46,12 @@ async function meet(hash: string, messages: string[]) {
   // The companion is expected to disconnect this peer.
   socket.on('error', () => {});
   const [greeting] = (await once(socket, 'data')) as [Buffer];
-  const framed = messages.map((text) => Buffer.from(`\0\0\0${String.fromCharCode(text.length)}${text}`, 'latin1'));
-  socket.write(Buffer.concat([greeting.subarray(0, 48), randomBytes(20), ...framed]));
+  socket.write(Buffer.concat([greeting.subarray(0, 48), randomBytes(20)]));
+  for (const message of messages) {
+    const length = Buffer.alloc(4);
+    length.writeUInt32BE(message.length);
+    socket.write(Buffer.concat([length, Buffer.from(message, 'latin1')]));
+  }
   return { socket, phase };
 }
 
@@ -60,13 +64,16 @@ test.each([
   expect(await phase()).toBe('searching');
 });
 
+const ONE_PIECE = `4:name1:a12:piece lengthi16384e6:pieces20:${'a'.repeat(20)}e`;
 test.each([
-  ['too few pieces', `d6:lengthi500000e4:name1:a12:piece lengthi16384e6:pieces20:${'a'.repeat(20)}e`],
+  ['too few pieces', `d6:lengthi500000e${ONE_PIECE}`],
   ['an empty film', 'd6:lengthi0e4:name1:a12:piece lengthi16384e6:pieces0:e'],
+  ['too many files', `d5:filesl${'d6:lengthi0e4:pathl1:aee'.repeat(5000)}d6:lengthi1e4:pathl1:beee${ONE_PIECE}`],
 ])('a torrent with %s fails', async (_what, info) => {
+  const parts = info.match(/.{1,16384}/g)!;
   const { phase } = await meet(createHash('sha1').update(info).digest('hex'), [
     `\x14\0d1:md11:ut_metadatai1ee13:metadata_sizei${info.length}ee`,
-    `\x14\x01d8:msg_typei1e5:piecei0e10:total_sizei${info.length}ee${info}`,
+    ...parts.map((part, at) => `\x14\x01d8:msg_typei1e5:piecei${at}e10:total_sizei${info.length}ee${part}`),
   ]);
   await expect.poll(phase).toBe('failed');
 });

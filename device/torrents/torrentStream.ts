@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
 import type WebTorrent from 'webtorrent';
 import type { MissingPiece, Torrent, TorrentFile, Wire } from 'webtorrent';
@@ -10,6 +11,8 @@ const HEAD_BYTES = 512 * 1024;
 const SLICE_BYTES = 512 * 1024;
 /** Number of `Window`s that always stay open: one for the film's beginning, and one for its end. */
 const PERMANENT_WINDOWS = 2;
+/** The engine's time to parse the list of files grows with the square of their number, and blocks the companion. */
+const MAX_FILES = 5000;
 const FILM = /\.(mkv|mp4|m4v|avi|mov|wmv|ts|m2ts|webm|mpe?g)$/i;
 
 interface StreamOptions {
@@ -62,6 +65,7 @@ export class TorrentStream {
     this.torrent = torrent;
     torrent.on('peer', (peer) => this.peersSeen.add(peer?.id ?? peer));
     torrent.on('wire', dropIfMalformed);
+    torrent.on('wire', (wire: Wire) => this.limitFiles(wire));
     torrent.on('trackerAnnounce', () => this.trackerAnswers++);
     torrent.on('download', () => this.noteActivity());
     torrent.on('metadata', () => this.choose(request));
@@ -101,6 +105,20 @@ export class TorrentStream {
     console.warn('A torrent failed:', why);
     this.hasFailed = true;
     this.ending.abort();
+  }
+
+  /** Fails if the torrent lists too many files. The engine's `setMetadata` would parse the list. */
+  private limitFiles({ ut_metadata }: Wire): void {
+    const accept = ut_metadata.setMetadata;
+    ut_metadata.setMetadata = (metadata) => {
+      // The parser requires a length for each file.
+      const files = metadata.toString('latin1').split(':lengthi').length - 1;
+      if (files <= MAX_FILES) return accept.call(ut_metadata, metadata);
+      // After false, the engine requests the metadata again, since a peer may have sent that of another torrent.
+      const isGenuine = createHash('sha1').update(metadata).digest('hex') === this.hash;
+      if (isGenuine) this.fail('It lists too many files');
+      return isGenuine;
+    };
   }
 
   private choose({ file_idx, file_name }: TorrentRequest): void {

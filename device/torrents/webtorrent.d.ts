@@ -28,6 +28,8 @@ declare module 'webtorrent' {
   /** The connection to one peer. */
   export interface Wire {
     lt_donthave?: { donthave(index: number): void };
+    /** `setMetadata` gets what the peer has sent. Returns false if it isn't the torrent's. */
+    ut_metadata: { setMetadata(metadata: Buffer): boolean };
     _onMessage(message: Buffer): void;
     destroy(): void;
   }
