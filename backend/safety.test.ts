@@ -87,6 +87,21 @@ test('one address can register a hundred accounts, whether or not the proxy adds
   await client.createAccount();
 });
 
+test.each([
+  ['is far too long', `a@${'.'.repeat(65_300)}@`],
+  ['can clear the terminal', 'a\u001b[2J@example.org'],
+  ['can hide parts of a line', 'a\u202e@example.org'],
+])('an address that %s is refused at once', async (_what, email) => {
+  const began = performance.now();
+  const { status, body } = await client.call('POST', '/auth/register', {
+    email,
+    username: 'ann',
+    password: 'Password1',
+  });
+  expect([status, body.details]).toMatchObject([422, [{ field: 'email' }]]);
+  expect(performance.now() - began).toBeLessThan(1000);
+});
+
 test('links to pages of the backend work from outside too', async () => {
   const device = await client.createAccount();
   const linkFor = async (headers = {}) =>

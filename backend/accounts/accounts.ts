@@ -23,6 +23,7 @@ const GUESSES_FROM_ANYWHERE = { free: 20, windowMs: 5 * 60_000, maxMs: 3000 };
 const MAX_EMAIL_LENGTH = 254;
 const MAX_PASSWORD_LENGTH = 128;
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+const CONTROL_CHARACTER = /[\p{Cc}\p{Cf}]/u;
 const USERNAME = /^[A-Za-z0-9_.-]{2,32}$/;
 
 /** The account as its own devices see it. */
@@ -84,7 +85,10 @@ export function createAccounts(store: Store, clock: Clock) {
       const email = details.email.trim().toLowerCase();
       const username = details.username.trim();
       const { password } = details;
-      if (!EMAIL.test(email) || email.length > MAX_EMAIL_LENGTH) throw invalid('email', 'Enter a valid email address');
+      // The length comes first, since the pattern takes seconds for a very long text.
+      if (email.length > MAX_EMAIL_LENGTH || !EMAIL.test(email) || CONTROL_CHARACTER.test(email)) {
+        throw invalid('email', 'Enter a valid email address');
+      }
       if (!USERNAME.test(username)) {
         throw invalid('username', 'A username has 2 to 32 letters, digits, dots, hyphens or underscores');
       }
