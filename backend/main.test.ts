@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -74,4 +74,14 @@ test('if two computers open the same folder, the first one exits before it write
   await first.ended;
   expect(said).toMatch(/Another computer has opened the accounts in .*network\./);
   await other.signIn(email, password);
+});
+
+test('text from outside is printed without control characters', async () => {
+  let said = '';
+  const backend = start({ KINZO_HOME: join(home, 'console') }, (text) => {
+    said += text;
+  });
+  const { port } = new URL((await backend.ready).address);
+  await once(request({ port, headers: { Origin: 'x\u009b2J' } }).end(), 'response');
+  await expect.poll(() => said).toContain('Refused a request from the web page "x\\u{9b}2J"');
 });

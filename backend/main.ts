@@ -5,10 +5,12 @@ import { acquireLock } from '../server/dataLock';
 import { forwardPort } from '../server/forwardPort';
 import { notifyReady, portSetting, serve } from '../server/serve';
 import { createBackend } from './backend';
+import { escapeConsole } from './escapeConsole';
 import { openDatabase } from './store/database';
 import { guardOwnership } from './store/ownershipGuard';
 import { UnusableDataError } from './store/unusableDataError';
 
+escapeConsole();
 const isTest = process.env.KINZO_TEST === '1';
 const inMemory = (isTest && !process.argv.includes('--keep')) || process.argv.includes('--memory');
 /** If set, other computers reach this backend through a proxy that forwards to its port. */
