@@ -91,7 +91,7 @@ export function authRoutes(services: AccountServices) {
     const { accountId } = context.var.caller;
     const { code } = await readBody(context, v.object({ code: Text }));
     if (!accounts.get(accountId).emailVerified) {
-      emailCodes.use(accountId, code);
+      emailCodes.use(accountId, code, addressOf(context));
       accounts.confirmEmail(accountId);
     }
     return respond(context);

@@ -2,6 +2,7 @@ import { randomInt } from 'node:crypto';
 import type { Clock } from '../clock';
 import { randomCode } from '../friends/friendCodes';
 import { httpError } from '../http/httpError';
+import { createThrottle } from '../http/throttle';
 import type { Store } from '../store/store';
 
 interface EmailCode {
@@ -15,6 +16,8 @@ export type SendMail = (mail: { to: string; code: string }) => void;
 const CODE_LIFE_MS = 15 * 60_000;
 const BETWEEN_CODES_MS = 60_000;
 const MAX_PASSWORD_CODES = 20;
+/** Limits wrong codes per network address, since each new account, and each new code, brings further tries. */
+const WRONG_CODES = { limit: 10, windowMs: 15 * 60_000 };
 
 export type EmailCodes = ReturnType<typeof createEmailCodes>;
 
@@ -27,6 +30,7 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
    * invalidate earlier ones, and they are too long to be guessed.
    */
   const passwordCodes = store.table<number>('passwordCodes');
+  const wrongCodes = createThrottle(clock, WRONG_CODES);
   const isOld = (sentAt: number) => clock.now() - sentAt > CODE_LIFE_MS;
 
   function send(accountId: string, to: string) {
@@ -50,14 +54,19 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
       return BETWEEN_CODES_MS / 1000;
     },
 
-    /** Throws if the code is wrong or expired. After five wrong tries, only a new code works. */
-    use(accountId: string, code: string) {
+    /**
+     * Throws if the code is wrong or expired. After five wrong tries, only a new code works. `from` is the caller's
+     * network address.
+     */
+    use(accountId: string, code: string, from: string) {
       const sent = codes.get(accountId, 'email');
       if (!/^\d{6}$/.test(code)) throw httpError(400, 'aValid6DigitCodeIs');
       if (!sent || sent.triesLeft === 0 || isOld(sent.sentAt)) {
         throw httpError(400, 'invalidOrExpiredVerificationCode');
       }
+      wrongCodes.check(from);
       if (sent.code !== code) {
+        wrongCodes.count(from);
         codes.set(accountId, 'email', { ...sent, triesLeft: sent.triesLeft - 1 });
         throw httpError(400, 'invalidOrExpiredVerificationCode');
       }
