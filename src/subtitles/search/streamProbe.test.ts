@@ -1,20 +1,21 @@
 import { expect, test } from 'vitest';
 import { systemClock } from '#/core/clock';
+import { addSecretBases } from '#/core/servers/secretBases';
 import { fakeOpenResponse } from '../../../tests/support/subtitleFixtures';
 import { joinBytes } from '../files/bytes';
 import { createStreamProbe } from './streamProbe';
 
-function host(file: Uint8Array, { status = 206, total = String(file.length), endsRanges = true } = {}) {
+function host(file: Uint8Array, { status = 206, total = String(file.length), endsRanges = true, redirect = '' } = {}) {
   const reads: { range: string; seen: { bytes: number; isClosed: boolean } }[] = [];
   const probe = createStreamProbe({
     clock: systemClock,
-    async openHttp({ headers }) {
+    async openHttp({ url, headers }) {
       const range = headers!.Range!.slice('bytes='.length);
       const [first = 0, last = 0] = range.split('-').map(Number);
       const body = [file.subarray(first, last + 1), ...(endsRanges ? [] : [file, file])];
       const { response, seen } = fakeOpenResponse(status, body, { 'content-range': `bytes ${range}/${total}` });
       reads.push({ range, seen });
-      return response;
+      return { ...response, url: redirect || url };
     },
   });
   return { reads, info: (url = 'https://host/film') => probe(url, {}) };
@@ -41,6 +42,17 @@ test.each([
   ['there is no hash without a size', { total: '*' }, null, null],
 ])('%s', async (_, results, knownSize, hash) => {
   expect(await host(new Uint8Array(131_072), results).info().hash(knownSize)).toBe(hash);
+});
+
+test.each([
+  ['null in the home network', 'http://192.168.1.5/a', '', null],
+  ['null after a redirect into the home network', 'https://host/a', 'http://localhost/a', null],
+  ['read after a redirect out of the home network', 'http://192.168.1.5/a', 'https://host/a', 131_072],
+  ["read from the user's own server", 'http://192.168.1.20:8096/a', '', 131_072],
+])('size and hash are %s', async (_, url, redirect, size) => {
+  addSecretBases(['http://192.168.1.20:8096']);
+  const info = host(new Uint8Array(131_072), { redirect }).info(url);
+  expect([await info.size, await info.hash()]).toEqual([size, size && '0000000000020000']);
 });
 
 test('neither a response without ranges nor a local file is read', async () => {

@@ -1,4 +1,6 @@
 import { setBounded } from '#/core/caching';
+import { hostClass } from '#/core/servers/hostClass';
+import { isSecretUrl } from '#/core/servers/secretBases';
 import { readAtMost } from '../files/bytes';
 import type { HttpServices } from '../files/subtitleDownload';
 import { MKV_HEAD_BYTES, type MkvCueIndex, probeMkvCues } from './mkvCues';
@@ -8,10 +10,16 @@ interface RangeRead {
   bytes: Uint8Array;
   /** Size of the whole file. Null if the response headers don't state it. */
   total: number | null;
+  /** Whether the response came from the home network, but not from one of the user's own servers. */
+  isPrivate: boolean;
 }
 
 /** Details of a stream, read from parts of the file. Each is read only once, and stays null after a failure. */
 interface StreamInfo {
+  /**
+   * Subtitle add-ons get the size and the hash. Both are null if the file `isPrivate`, since an add-on could otherwise
+   * examine the home network by offering its files as streams.
+   */
   size: Promise<number | null>;
   hash(knownSize?: number | null): Promise<string | null>;
   mkvCues(): Promise<MkvCueIndex | null>;
@@ -37,7 +45,10 @@ export function createStreamProbe({ openHttp, clock }: HttpServices): StreamProb
           // A host that ignores ranges would send the whole film.
           if (response.status !== 206) throw new Error(`range ${response.status}`);
           const total = /\/(\d+)\s*$/.exec(response.headers['content-range'] ?? '')?.[1];
-          return { bytes: await readAtMost(response, last - first + 1), total: total ? Number(total) : null };
+          // After redirects, `response.url` differs from `url`.
+          const isPrivate = !isSecretUrl(url) && hostClass(new URL(response.url).hostname) !== 'public';
+          const bytes = await readAtMost(response, last - first + 1);
+          return { bytes, total: total ? Number(total) : null, isPrivate };
         } finally {
           response.close();
         }
@@ -55,10 +66,11 @@ export function createStreamProbe({ openHttp, clock }: HttpServices): StreamProb
       const readTail = (size: number) => (size >= HASH_BLOCK_BYTES ? tryRead(size - HASH_BLOCK_BYTES, size - 1) : null);
       const earlyTail = readTail(knownSize);
       const first = await head;
-      if (!first || first.bytes.length < HASH_BLOCK_BYTES) return null;
+      if (!first || first.isPrivate || first.bytes.length < HASH_BLOCK_BYTES) return null;
       const size = first.total ?? knownSize;
       const tail = await (size === knownSize ? earlyTail : readTail(size));
-      return tail?.bytes.length === HASH_BLOCK_BYTES ? openSubtitlesHash(first.bytes, tail.bytes, size) : null;
+      if (!tail || tail.isPrivate || tail.bytes.length < HASH_BLOCK_BYTES) return null;
+      return openSubtitlesHash(first.bytes, tail.bytes, size);
     }
 
     async function readCues(): Promise<MkvCueIndex | null> {
@@ -69,7 +81,7 @@ export function createStreamProbe({ openHttp, clock }: HttpServices): StreamProb
     let hash: Promise<string | null> | undefined;
     let cues: Promise<MkvCueIndex | null> | undefined;
     return {
-      size: head.then((first) => first?.total ?? null),
+      size: head.then((first) => (first?.isPrivate ? null : (first?.total ?? null))),
       hash: (knownSize) => (hash ??= readHash(knownSize ?? 0)),
       mkvCues: () => (cues ??= readCues()),
     };
