@@ -6,7 +6,7 @@ import { readForm, Text } from '../http/body';
 import type { GetCallerAddress } from '../http/callerAddress';
 import { HttpError } from '../http/httpError';
 import { createThrottle } from '../http/throttle';
-import { webPage } from '../http/webPage';
+import { KINZO, webPage } from '../http/webPage';
 import type { Account, Accounts } from './accounts';
 import type { EmailCodes } from './emailCodes';
 import type { Sessions } from './sessions';
@@ -17,7 +17,7 @@ const Trimmed = v.pipe(Text, v.trim(), v.maxLength(254));
 const Form = v.object({ email: Trimmed, code: Trimmed, password: Text });
 
 const NOTE = 'This account server sends no mail: the code is in the terminal where it was started.';
-const page = (title: string, content: unknown, note = NOTE) => webPage('Kinzo', title, content, note);
+const page = (title: string, content: unknown, note = NOTE) => webPage(KINZO, title, content, note);
 
 const askForAddress = page(
   'Choose a new password',

@@ -11,7 +11,7 @@ export const trackerSiteUrl = (origin: string, id: string) => `${origin}/sites/$
 export function trackerSite(tracker: Tracker) {
   const { id, name } = tracker.kind;
   const page = (title: string, content: unknown) =>
-    webPage(name, title, content, `A stand-in for ${name} on this computer. Nothing leaves it.`);
+    webPage({ name }, title, content, `A stand-in for ${name} on this computer. Nothing leaves it.`);
 
   const approval = (field: unknown, note = '') =>
     page(
