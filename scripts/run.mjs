@@ -43,7 +43,8 @@ export async function run(programs) {
   console.log(`\n  Open ${kinzo.app} in your browser.\n`);
   console.log(
     hasSamples
-      ? `  It shows sample films; more sample add-ons are listed at ${kinzo.samples}. KINZO_SAMPLES=off shows real ones.`
+      ? `  It shows sample films; more sample add-ons are listed at ${kinzo.samples}.
+  KINZO_SAMPLES=off lists real titles; their sources come from your own add-ons and servers.`
       : '  It asks the public services; add your own add-ons and servers in Settings.',
   );
   if (shared) console.log(`  Accounts are kept at ${shared.address}.`);
