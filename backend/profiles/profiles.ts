@@ -9,7 +9,7 @@ import { type Clock, isoTime } from '../clock';
 import { httpError } from '../http/httpError';
 import type { Caller } from '../http/signedIn';
 import type { Store } from '../store/store';
-import type { Changes, Writer } from '../sync/changes';
+import type { ChangeOrigin, Changes } from '../sync/changes';
 
 export interface Profile extends PublicProfile {
   theme: { themeId: ThemeId; revision: number };
@@ -57,10 +57,10 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
     return name;
   }
 
-  function save(writer: Writer, profile: Profile) {
-    profiles.set(writer.accountId, profile.id, profile);
-    changes.record(writer, { profileId: null, resource: 'profile', resourceId: profile.id });
-    changes.emit(writer, { resource: 'profile', profileId: null, data: publicProfile(profile) });
+  function save(origin: ChangeOrigin, profile: Profile) {
+    profiles.set(origin.accountId, profile.id, profile);
+    changes.record(origin, { profileId: null, resource: 'profile', resourceId: profile.id });
+    changes.emit(origin, { resource: 'profile', profileId: null, data: publicProfile(profile) });
   }
 
   const fresh = (name: string): Profile => ({

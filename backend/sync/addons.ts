@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { type Clock, isoTime, parseTime } from '../clock';
 import type { Profiles } from '../profiles/profiles';
 import type { Store } from '../store/store';
-import type { Changes, Writer } from './changes';
+import type { ChangeOrigin, Changes } from './changes';
 import type { SentAddon } from './syncBodies';
 
 interface Addon {
@@ -49,8 +49,8 @@ export function createAddons(store: Store, clock: Clock, changes: Changes, profi
     },
 
     /** Replaces the whole list, unless it changed after the device read it. Returns whether it was replaced. */
-    replace(writer: Writer, rows: SentAddon[], readAt: unknown): boolean {
-      const { accountId } = writer;
+    replace(origin: ChangeOrigin, rows: SentAddon[], readAt: unknown): boolean {
+      const { accountId } = origin;
       const now = clock.now();
       const state = states.get(accountId, 'list');
       if (state && (parseTime(readAt) ?? Number.POSITIVE_INFINITY) < state.changedAt) return false;
@@ -71,15 +71,15 @@ export function createAddons(store: Store, clock: Clock, changes: Changes, profi
         addons.delete(accountId, id);
         // Installing the add-on again asks for consent again.
         for (const profile of profiles.list(accountId)) consents.delete(profile.id, id);
-        changes.record(writer, { profileId: null, resource: 'addon', resourceId: id, deleted: true });
-        changes.emit(writer, { resource: 'addons', profileId: null, data: { id, deleted: true } });
+        changes.record(origin, { profileId: null, resource: 'addon', resourceId: id, deleted: true });
+        changes.emit(origin, { resource: 'addons', profileId: null, data: { id, deleted: true } });
       }
       for (const addon of changed) {
         addons.set(accountId, addon.id, addon);
-        changes.record(writer, { profileId: null, resource: 'addon', resourceId: addon.id });
+        changes.record(origin, { profileId: null, resource: 'addon', resourceId: addon.id });
       }
       const [first, ...more] = changed;
-      if (first) changes.emit(writer, { resource: 'addons', profileId: null, data: more.length ? null : first });
+      if (first) changes.emit(origin, { resource: 'addons', profileId: null, data: more.length ? null : first });
       return true;
     },
 

@@ -17,7 +17,7 @@ export interface Revision {
   deviceId: string | null;
 }
 
-export type Writer = Pick<Caller, 'accountId' | 'deviceId'>;
+export type ChangeOrigin = Pick<Caller, 'accountId' | 'deviceId'>;
 
 interface SyncEvent {
   resource: string;
@@ -61,7 +61,7 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
     highest,
 
     record(
-      { accountId, deviceId }: Writer,
+      { accountId, deviceId }: ChangeOrigin,
       change: Pick<Revision, 'profileId' | 'resource' | 'resourceId'> & { deleted?: boolean; changedAt?: number },
     ) {
       const { profileId, resource, resourceId, deleted = false, changedAt = clock.now() } = change;
@@ -80,7 +80,7 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
      * Gives the record's last change a new revision, so that devices fetch the record again. This restores a record on
      * a device that changed or deleted it offline, when a later change from another device wins.
      */
-    repeat({ accountId }: Writer, profileId: string | null, resource: Resource, resourceId: string) {
+    repeat({ accountId }: ChangeOrigin, profileId: string | null, resource: Resource, resourceId: string) {
       const key = keyOf(profileId, resource, resourceId);
       const last = revisions.get(accountId, key);
       if (!last) return;
@@ -89,10 +89,11 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
 
     /**
      * When the record's last change arrived. The change was made before that, even if its date is later because a
-     * device's clock is ahead. Infinity if the writer made it, since dates from one clock can be compared as they are.
+     * device's clock is ahead. Infinity if the calling device made it, since dates from one clock can be compared as
+     * they are.
      */
     receivedAt(
-      { accountId, deviceId }: Writer,
+      { accountId, deviceId }: ChangeOrigin,
       profileId: string | null,
       resource: Resource,
       resourceId: string,
@@ -123,7 +124,7 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
       }
     },
 
-    emit({ accountId, deviceId }: Writer, event: SyncEvent) {
+    emit({ accountId, deviceId }: ChangeOrigin, event: SyncEvent) {
       const message = { ...event, at: isoTime(clock.now()), senderDeviceId: deviceId };
       sockets.send(accountId, 'sync:event', message, { except: deviceId });
     },

@@ -1,6 +1,6 @@
 import { type Clock, isoTime, parseTime } from '../clock';
 import type { Store } from '../store/store';
-import type { Changes, Writer } from './changes';
+import type { ChangeOrigin, Changes } from './changes';
 
 export type Dismissals = ReturnType<typeof createDismissals>;
 
@@ -16,13 +16,13 @@ export function createDismissals(store: Store, clock: Clock, changes: Changes) {
       ...[...removals.of(profileId)].map(([imdbId, dismissedAt]) => ({ imdbId, dismissedAt, isRemoval: true })),
     ],
 
-    dismiss(writer: Writer, profileId: string, imdbId: string, at = clock.now(), isRemoval = false) {
+    dismiss(origin: ChangeOrigin, profileId: string, imdbId: string, at = clock.now(), isRemoval = false) {
       const table = isRemoval ? removals : dismissals;
       if ((parseTime(table.get(profileId, imdbId)) ?? 0) >= at) return;
       const dismissedAt = isoTime(at);
       table.set(profileId, imdbId, dismissedAt);
       const data = { imdbId, dismissedAt, ...(isRemoval && { isRemoval }) };
-      changes.emit(writer, { resource: 'cwDismissal', profileId, data });
+      changes.emit(origin, { resource: 'cwDismissal', profileId, data });
     },
   };
 }

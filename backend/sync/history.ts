@@ -1,6 +1,6 @@
 import { type Clock, isoTime } from '../clock';
 import type { Store } from '../store/store';
-import type { Changes, Writer } from './changes';
+import type { ChangeOrigin, Changes } from './changes';
 import type { Dismissals } from './dismissals';
 import { createHistoryDeletions } from './historyDeletions';
 import { createHistoryImport } from './historyImport';
@@ -43,48 +43,48 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     mark: marks.mark,
     ...createHistoryImport(records, deletions, clock),
 
-    save(writer: Writer, profileId: string, body: HistorySave): SaveOutcome {
+    save(origin: ChangeOrigin, profileId: string, body: HistorySave): SaveOutcome {
       const kept = records.get(profileId, keyOfSave(body));
       let row = mergeSave(body, kept, isoTime(clock.now()));
       const savedAt = watchedTime(row);
       const place = row.isMark ? unfinishedRewatch(row) : undefined;
-      const takenBackAt = deletions.markTakenBackAt(writer, profileId, row);
+      const takenBackAt = deletions.markTakenBackAt(origin, profileId, row);
       // The device may not know yet that the mark was removed. The title's new position is then saved without the mark.
       if (place && takenBackAt > 0 && !kept?.isMark) row = place;
       else if (row.isMark && savedAt < takenBackAt) return { ignoredReason: 'stale_delete_tombstone' };
-      if (deletions.isDeletedSince(writer, profileId, row)) return { ignoredReason: 'stale_delete_tombstone' };
+      if (deletions.isDeletedSince(origin, profileId, row)) return { ignoredReason: 'stale_delete_tombstone' };
       if (kept && watchedTime(kept) > savedAt) {
         // An older save, for example from a tablet that was offline, arrives after the title was marked as watched. An
         // unfinished position is stored in the mark's row as `placeBefore`. A finished viewing replaces the mark.
-        const isCovered = kept.isMark && place && !deletions.isDeletedSince(writer, profileId, place);
-        if (isCovered) records.save(writer, profileId, [{ ...kept, placeBefore: place }]);
+        const isCovered = kept.isMark && place && !deletions.isDeletedSince(origin, profileId, place);
+        if (isCovered) records.save(origin, profileId, [{ ...kept, placeBefore: place }]);
         else if (kept.isMark && !row.isMark) {
           const markedAt = isoTime(touchedTime(kept));
-          records.save(writer, profileId, [unfinishedRewatch(kept) ? withoutMark(kept) : { ...row, markedAt }]);
+          records.save(origin, profileId, [unfinishedRewatch(kept) ? withoutMark(kept) : { ...row, markedAt }]);
         }
         return { ignoredReason: 'newer_save_exists', row: kept };
       }
       if (body.isMark && kept && isWatched(kept) && !kept.isMark) {
         // The title was already watched in a player, so only the time of the mark is stored.
         if (!place) {
-          records.markAgain(writer, profileId, kept, savedAt);
+          records.markAgain(origin, profileId, kept, savedAt);
           return { ignoredReason: 'already_watched', row: kept };
         }
         row.isMark = false;
       }
-      records.save(writer, profileId, [row]);
+      records.save(origin, profileId, [row]);
       return { row };
     },
 
-    unwatchMovie(writer: Writer, profileId: string, imdbId: string, at: number) {
+    unwatchMovie(origin: ChangeOrigin, profileId: string, imdbId: string, at: number) {
       const row = records.get(profileId, rowKey(imdbId));
-      deletions.note(writer, profileId, `finished ${imdbId}`, at);
+      deletions.note(origin, profileId, `finished ${imdbId}`, at);
       if (!row || !isWatched(row)) return;
       // If the film was started again since it was watched, its position is kept.
       const begun = withResumeProgress(row);
-      const isUntouched = records.untouchedSince(writer, profileId, [row], at).length > 0;
-      if (isUntouched || deletions.isDeletedSince(writer, profileId, begun)) records.remove(writer, profileId, [row]);
-      else if (!isWatched(begun)) records.save(writer, profileId, [begun]);
+      const isUntouched = records.untouchedSince(origin, profileId, [row], at).length > 0;
+      if (isUntouched || deletions.isDeletedSince(origin, profileId, begun)) records.remove(origin, profileId, [row]);
+      else if (!isWatched(begun)) records.save(origin, profileId, [begun]);
     },
 
     /**
@@ -92,31 +92,31 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
      * app uses this to remove a title from "continue watching", and watched episodes stay watched. Rows that were
      * played after `at` stay.
      */
-    delete(writer: Writer, profileId: string, { imdbId, season, episode, isMark, at }: TitleRemoval) {
-      if (isMark) return marks.takeBack(writer, profileId, [rowKey(imdbId, season, episode)], at);
+    delete(origin: ChangeOrigin, profileId: string, { imdbId, season, episode, isMark, at }: TitleRemoval) {
+      if (isMark) return marks.takeBack(origin, profileId, [rowKey(imdbId, season, episode)], at);
       const ofTitle = records.list(profileId).filter((row) => row.imdbId === imdbId);
       if (season === undefined && episode === undefined) {
-        deletions.note(writer, profileId, `unfinished ${imdbId}`, at);
+        deletions.note(origin, profileId, `unfinished ${imdbId}`, at);
         const unfinished = ofTitle.filter((row) => row.duration && !isWatched(row));
-        records.remove(writer, profileId, records.untouchedSince(writer, profileId, unfinished, at), at);
-        dismissals.dismiss(writer, profileId, imdbId, at);
+        records.remove(origin, profileId, records.untouchedSince(origin, profileId, unfinished, at), at);
+        dismissals.dismiss(origin, profileId, imdbId, at);
         return;
       }
       const wanted = ofTitle.filter(
         (row) => (season ?? row.season) === row.season && (episode ?? row.episode) === row.episode,
       );
       if (season !== undefined && episode !== undefined) {
-        deletions.note(writer, profileId, `row ${rowKey(imdbId, season, episode)}`, at);
+        deletions.note(origin, profileId, `row ${rowKey(imdbId, season, episode)}`, at);
       }
-      records.remove(writer, profileId, records.untouchedSince(writer, profileId, wanted, at), at);
+      records.remove(origin, profileId, records.untouchedSince(origin, profileId, wanted, at), at);
     },
 
-    clear(writer: Writer, profileId: string, at: number) {
-      deletions.note(writer, profileId, 'all', at);
-      for (const row of records.untouchedSince(writer, profileId, records.list(profileId), at)) {
-        records.erase(writer, profileId, row, clock.now());
+    clear(origin: ChangeOrigin, profileId: string, at: number) {
+      deletions.note(origin, profileId, 'all', at);
+      for (const row of records.untouchedSince(origin, profileId, records.list(profileId), at)) {
+        records.erase(origin, profileId, row, clock.now());
       }
-      changes.emit(writer, { resource: 'history', profileId, data: null });
+      changes.emit(origin, { resource: 'history', profileId, data: null });
     },
   };
 }

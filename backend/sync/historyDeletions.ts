@@ -1,6 +1,6 @@
 import { type Clock, deletionTime } from '../clock';
 import type { Store } from '../store/store';
-import type { Writer } from './changes';
+import type { ChangeOrigin } from './changes';
 import { type HistoryRow, isWatched, keyOf, watchedTime } from './historyRow';
 
 /** The whole history, one row, the mark on a row, or a title's finished or unfinished rows. */
@@ -16,34 +16,34 @@ export type HistoryDeletions = ReturnType<typeof createHistoryDeletions>;
  */
 export function createHistoryDeletions(store: Store, clock: Clock) {
   const times = store.table<number>('historyDeletions');
-  const ofDevice = (what: Deleted, { deviceId }: Writer) => `${what} by ${deviceId}`;
+  const ofDevice = (what: Deleted, { deviceId }: ChangeOrigin) => `${what} by ${deviceId}`;
   const raise = (profileId: string, key: string, at: number) =>
     times.set(profileId, key, Math.max(at, times.get(profileId, key) ?? 0));
 
   /** 0 if never deleted. */
-  const timeOf = (writer: Writer, profileId: string, what: Deleted) =>
-    Math.max(times.get(profileId, what) ?? 0, times.get(profileId, ofDevice(what, writer)) ?? 0);
+  const timeOf = (origin: ChangeOrigin, profileId: string, what: Deleted) =>
+    Math.max(times.get(profileId, what) ?? 0, times.get(profileId, ofDevice(what, origin)) ?? 0);
 
   return {
-    note(writer: Writer, profileId: string, what: Deleted, at: number) {
+    note(origin: ChangeOrigin, profileId: string, what: Deleted, at: number) {
       const forAll = deletionTime(clock, at);
       raise(profileId, what, forAll);
-      if (at > forAll) raise(profileId, ofDevice(what, writer), at);
+      if (at > forAll) raise(profileId, ofDevice(what, origin), at);
     },
 
-    markTakenBackAt: (writer: Writer, profileId: string, row: HistoryRow) =>
-      timeOf(writer, profileId, `mark ${keyOf(row)}`),
+    markTakenBackAt: (origin: ChangeOrigin, profileId: string, row: HistoryRow) =>
+      timeOf(origin, profileId, `mark ${keyOf(row)}`),
 
     /**
      * Whether the row was deleted after it was watched. Deleting a title's unfinished rows doesn't affect a finished
      * one: at the end of a film, the app sends that deletion and the finished row together. Marking a film as unwatched
      * doesn't affect an unfinished row.
      */
-    isDeletedSince(writer: Writer, profileId: string, row: HistoryRow): boolean {
+    isDeletedSince(origin: ChangeOrigin, profileId: string, row: HistoryRow): boolean {
       const deletedAt = Math.max(
-        timeOf(writer, profileId, 'all'),
-        timeOf(writer, profileId, `row ${keyOf(row)}`),
-        timeOf(writer, profileId, `${isWatched(row) ? 'finished' : 'unfinished'} ${row.imdbId}`),
+        timeOf(origin, profileId, 'all'),
+        timeOf(origin, profileId, `row ${keyOf(row)}`),
+        timeOf(origin, profileId, `${isWatched(row) ? 'finished' : 'unfinished'} ${row.imdbId}`),
       );
       return watchedTime(row) < deletedAt;
     },

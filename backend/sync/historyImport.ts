@@ -1,5 +1,5 @@
 import { type Clock, isoTime } from '../clock';
-import type { Writer } from './changes';
+import type { ChangeOrigin } from './changes';
 import type { HistoryDeletions } from './historyDeletions';
 import type { HistoryRecords } from './historyRecords';
 import { type HistoryRow, keyOf } from './historyRow';
@@ -23,7 +23,7 @@ export interface WatchedElsewhere {
 export function createHistoryImport(records: HistoryRecords, deletions: HistoryDeletions, clock: Clock) {
   return {
     /** Adds the titles that the profile doesn't have, except those that it deleted after they were watched. */
-    importFrom(writer: Writer, profileId: string, tracker: string, watched: WatchedElsewhere[]) {
+    importFrom(origin: ChangeOrigin, profileId: string, tracker: string, watched: WatchedElsewhere[]) {
       const updatedAt = isoTime(clock.now());
       const rows = watched.map(({ runtimeSeconds, progress, at, ...info }): HistoryRow => {
         const seconds = Math.round((runtimeSeconds * progress) / 100);
@@ -40,14 +40,14 @@ export function createHistoryImport(records: HistoryRecords, deletions: HistoryD
         };
       });
       const fresh = rows.filter(
-        (row) => !records.get(profileId, keyOf(row)) && !deletions.isDeletedSince(writer, profileId, row),
+        (row) => !records.get(profileId, keyOf(row)) && !deletions.isDeletedSince(origin, profileId, row),
       );
-      records.save({ ...writer, deviceId: null }, profileId, fresh);
+      records.save({ ...origin, deviceId: null }, profileId, fresh);
     },
 
-    removeImported(writer: Writer, profileId: string, tracker: string) {
+    removeImported(origin: ChangeOrigin, profileId: string, tracker: string) {
       const imported = records.list(profileId).filter((row) => row.externalSource === tracker);
-      records.remove({ ...writer, deviceId: null }, profileId, imported);
+      records.remove({ ...origin, deviceId: null }, profileId, imported);
       // Also deletes imported rows that a mark has replaced, since removing the mark would restore them.
       for (const { placeBefore, ...row } of records.list(profileId)) {
         if (placeBefore?.externalSource === tracker) records.saveQuietly(profileId, row);

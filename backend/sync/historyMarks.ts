@@ -1,5 +1,5 @@
 import { type Clock, isoTime, parseTime } from '../clock';
-import type { Writer } from './changes';
+import type { ChangeOrigin } from './changes';
 import type { HistoryDeletions } from './historyDeletions';
 import type { HistoryRecords } from './historyRecords';
 import {
@@ -16,22 +16,22 @@ import type { EpisodeMarks } from './syncBodies';
 /** Marks titles as watched or unwatched without playing them. Later changes to a row win. */
 export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDeletions, clock: Clock) {
   /** Removes marks set before `at`. Keeps real viewings, and the position of a title that was started again. */
-  function takeBack(writer: Writer, profileId: string, keys: string[], at: number) {
+  function takeBack(origin: ChangeOrigin, profileId: string, keys: string[], at: number) {
     for (const key of keys) {
-      deletions.note(writer, profileId, `mark ${key}`, at);
+      deletions.note(origin, profileId, `mark ${key}`, at);
       const row = records.get(profileId, key);
       const begun = row?.isMark ? unfinishedRewatch(row) : undefined;
       const isMarkedSince = (parseTime(row?.markedAt) ?? 0) > at;
       if (
         row?.isMark &&
-        ((begun && !isMarkedSince) || records.untouchedSince(writer, profileId, [row], at).length > 0)
+        ((begun && !isMarkedSince) || records.untouchedSince(origin, profileId, [row], at).length > 0)
       ) {
         const place = begun ?? row.placeBefore;
-        if (place && !deletions.isDeletedSince(writer, profileId, place)) records.save(writer, profileId, [place]);
-        else records.remove(writer, profileId, [row]);
+        if (place && !deletions.isDeletedSince(origin, profileId, place)) records.save(origin, profileId, [place]);
+        else records.remove(origin, profileId, [row]);
       }
       // The device has already removed the row locally, and has to fetch it again.
-      else if (row && !row.isMark) records.repeat(writer, profileId, row);
+      else if (row && !row.isMark) records.repeat(origin, profileId, row);
     }
   }
 
@@ -58,45 +58,45 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
     });
   }
 
-  function saveMarks(writer: Writer, profileId: string, rows: HistoryRow[]) {
+  function saveMarks(origin: ChangeOrigin, profileId: string, rows: HistoryRow[]) {
     const late = rows.filter(
       (row) =>
-        watchedTime(row) < deletions.markTakenBackAt(writer, profileId, row) ||
-        deletions.isDeletedSince(writer, profileId, row),
+        watchedTime(row) < deletions.markTakenBackAt(origin, profileId, row) ||
+        deletions.isDeletedSince(origin, profileId, row),
     );
     const inTime = rows.filter((row) => !late.includes(row));
-    records.save(writer, profileId, inTime);
+    records.save(origin, profileId, inTime);
     // The device has already set the late marks locally. At its next sync, it gets the current rows or their
     // deletions.
     for (const row of late) {
-      if (records.get(profileId, keyOf(row))) records.repeat(writer, profileId, row);
-      else records.erase(writer, profileId, row, clock.now());
+      if (records.get(profileId, keyOf(row))) records.repeat(origin, profileId, row);
+      else records.erase(origin, profileId, row, clock.now());
     }
   }
 
   return {
     takeBack,
 
-    mark(writer: Writer, profileId: string, body: EpisodeMarks, at: number) {
+    mark(origin: ChangeOrigin, profileId: string, body: EpisodeMarks, at: number) {
       const { imdbId, watched, isMark, episodes } = body;
       if (!watched && isMark) {
         const keys = episodes.map(({ season, episode }) => rowKey(imdbId, season, episode));
-        return takeBack(writer, profileId, keys, at);
+        return takeBack(origin, profileId, keys, at);
       }
       const rows = markedRows(profileId, body, at);
       const changed = rows.filter((row, place) => {
         const kept = records.get(profileId, keyOf(row));
         if (!kept) return true;
         if (watched && isWatched(kept)) {
-          records.markAgain(writer, profileId, kept, at + place);
+          records.markAgain(origin, profileId, kept, at + place);
           return false;
         }
-        return records.untouchedSince(writer, profileId, [kept], watched ? at + place : at).length > 0;
+        return records.untouchedSince(origin, profileId, [kept], watched ? at + place : at).length > 0;
       });
-      if (watched) return saveMarks(writer, profileId, changed);
-      for (const row of rows) deletions.note(writer, profileId, `row ${keyOf(row)}`, at);
+      if (watched) return saveMarks(origin, profileId, changed);
+      for (const row of rows) deletions.note(origin, profileId, `row ${keyOf(row)}`, at);
       const unwatched = changed.filter((row) => records.get(profileId, keyOf(row)));
-      records.remove(writer, profileId, unwatched, at);
+      records.remove(origin, profileId, unwatched, at);
     },
   };
 }

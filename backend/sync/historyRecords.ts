@@ -1,6 +1,6 @@
 import { type Clock, isoTime, parseTime } from '../clock';
 import type { Store } from '../store/store';
-import type { Changes, Writer } from './changes';
+import type { ChangeOrigin, Changes } from './changes';
 import { type HistoryRow, keyOf, touchedTime, watchedTime } from './historyRow';
 
 export type HistoryRecords = ReturnType<typeof createHistoryRecords>;
@@ -9,12 +9,12 @@ export type HistoryRecords = ReturnType<typeof createHistoryRecords>;
 export function createHistoryRecords(store: Store, clock: Clock, changes: Changes) {
   const history = store.table<HistoryRow>('history');
 
-  const recordSaved = (writer: Writer, profileId: string, row: HistoryRow) =>
-    changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row) });
+  const recordSaved = (origin: ChangeOrigin, profileId: string, row: HistoryRow) =>
+    changes.record(origin, { profileId, resource: 'history', resourceId: keyOf(row) });
 
-  /** Makes the writer's device fetch the row again, since its own change to the row wasn't applied. */
-  const repeat = (writer: Writer, profileId: string, row: HistoryRow) =>
-    changes.repeat(writer, profileId, 'history', keyOf(row));
+  /** Makes the calling device fetch the row again, since its own change to the row wasn't applied. */
+  const repeat = (origin: ChangeOrigin, profileId: string, row: HistoryRow) =>
+    changes.repeat(origin, profileId, 'history', keyOf(row));
 
   /**
    * Deletes a row without notifying connected devices, which learn of it at their next sync.
@@ -22,40 +22,40 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
    * The deletion is never dated earlier than the row, whose date may come from a clock that is ahead: earlier versions
    * of the app ignore deletions that are older than the row.
    */
-  function erase(writer: Writer, profileId: string, row: HistoryRow, at: number) {
+  function erase(origin: ChangeOrigin, profileId: string, row: HistoryRow, at: number) {
     const changedAt = Math.max(at, watchedTime(row));
     history.delete(profileId, keyOf(row));
-    changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row), deleted: true, changedAt });
+    changes.record(origin, { profileId, resource: 'history', resourceId: keyOf(row), deleted: true, changedAt });
   }
 
   return {
     list: (profileId: string) => [...history.of(profileId).values()],
     get: (profileId: string, key: string) => history.get(profileId, key),
 
-    save(writer: Writer, profileId: string, rows: HistoryRow[]) {
+    save(origin: ChangeOrigin, profileId: string, rows: HistoryRow[]) {
       for (const row of rows) {
         history.set(profileId, keyOf(row), row);
-        recordSaved(writer, profileId, row);
+        recordSaved(origin, profileId, row);
       }
       const [first, ...more] = rows;
-      if (first) changes.emit(writer, { resource: 'history', profileId, data: more.length ? null : first });
+      if (first) changes.emit(origin, { resource: 'history', profileId, data: more.length ? null : first });
     },
 
     /** Stores the time of a new mark on a row that already counts as watched. */
-    markAgain(writer: Writer, profileId: string, row: HistoryRow, at: number) {
+    markAgain(origin: ChangeOrigin, profileId: string, row: HistoryRow, at: number) {
       const markedAt = isoTime(Math.max(at, parseTime(row.markedAt) ?? 0));
       history.set(profileId, keyOf(row), { ...row, markedAt });
-      recordSaved(writer, profileId, row);
+      recordSaved(origin, profileId, row);
     },
 
     /** Saves a row without a new revision, for changes that devices don't need. */
     saveQuietly: (profileId: string, row: HistoryRow) => history.set(profileId, keyOf(row), row),
 
-    remove(writer: Writer, profileId: string, rows: HistoryRow[], at = clock.now()) {
+    remove(origin: ChangeOrigin, profileId: string, rows: HistoryRow[], at = clock.now()) {
       for (const row of rows) {
         const { imdbId, season = null, episode = null } = row;
-        erase(writer, profileId, row, at);
-        changes.emit(writer, { resource: 'history', profileId, data: { imdbId, season, episode, deleted: true } });
+        erase(origin, profileId, row, at);
+        changes.emit(origin, { resource: 'history', profileId, data: { imdbId, season, episode, deleted: true } });
       }
     },
 
@@ -66,11 +66,11 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
      * Returns the rows that haven't changed since `at`, when a device deleted or marked them offline. The others are
      * sent to that device again, since it has changed its local copies of them too.
      */
-    untouchedSince(writer: Writer, profileId: string, rows: HistoryRow[], at: number): HistoryRow[] {
+    untouchedSince(origin: ChangeOrigin, profileId: string, rows: HistoryRow[], at: number): HistoryRow[] {
       return rows.filter((row) => {
-        const receivedAt = changes.receivedAt(writer, profileId, 'history', keyOf(row));
+        const receivedAt = changes.receivedAt(origin, profileId, 'history', keyOf(row));
         if (Math.min(touchedTime(row), receivedAt) <= at) return true;
-        repeat(writer, profileId, row);
+        repeat(origin, profileId, row);
         return false;
       });
     },

@@ -3,7 +3,7 @@ import { LIBRARY_MARKS, type LibraryMark, withMarksChanged, withMarksOf } from '
 import { type Clock, isoTime, parseTime } from '../clock';
 import { httpError } from '../http/httpError';
 import type { Store } from '../store/store';
-import type { Changes, Writer } from './changes';
+import type { ChangeOrigin, Changes } from './changes';
 import type { Dismissals } from './dismissals';
 import type { LibraryTitle } from './syncBodies';
 
@@ -76,17 +76,17 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
   const library = store.table<LibraryRow>('library');
   const markTimes = store.table<MarkTimes>('libraryMarks');
 
-  function save(writer: Writer, profileId: string, rows: LibraryRow[]) {
+  function save(origin: ChangeOrigin, profileId: string, rows: LibraryRow[]) {
     for (const row of rows) {
       library.set(profileId, row.imdbId, row);
-      changes.record(writer, { profileId, resource: 'library', resourceId: row.imdbId });
+      changes.record(origin, { profileId, resource: 'library', resourceId: row.imdbId });
     }
     const [first, ...more] = rows;
-    if (first) changes.emit(writer, { resource: 'library', profileId, data: more.length ? null : first });
+    if (first) changes.emit(origin, { resource: 'library', profileId, data: more.length ? null : first });
   }
 
   /** When each mark last changed. In data of earlier versions: when the title's row was changed or removed. */
-  function timesOf({ accountId }: Writer, profileId: string, imdbId: string): MarkTimes {
+  function timesOf({ accountId }: ChangeOrigin, profileId: string, imdbId: string): MarkTimes {
     const times = markTimes.get(profileId, imdbId);
     const row = library.get(profileId, imdbId);
     if (row) return times ?? everyMark(changeTime(row));
@@ -96,29 +96,29 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
   }
 
   /** Stores and returns the times that are later than those known for the same marks. */
-  function takeLater(writer: Writer, profileId: string, imdbId: string, changed: MarkTimes): MarkTimes {
-    const kept = timesOf(writer, profileId, imdbId);
+  function takeLater(origin: ChangeOrigin, profileId: string, imdbId: string, changed: MarkTimes): MarkTimes {
+    const kept = timesOf(origin, profileId, imdbId);
     const later = marksOf(changed).filter((mark) => (changed[mark] ?? 0) > (kept[mark] ?? 0));
     const taken = Object.fromEntries(later.map((mark) => [mark, changed[mark]]));
     markTimes.set(profileId, imdbId, { ...kept, ...taken });
     return taken;
   }
 
-  const recordDeleted = (writer: Writer, profileId: string, imdbId: string) =>
-    changes.record(writer, { profileId, resource: 'library', resourceId: imdbId, deleted: true });
+  const recordDeleted = (origin: ChangeOrigin, profileId: string, imdbId: string) =>
+    changes.record(origin, { profileId, resource: 'library', resourceId: imdbId, deleted: true });
 
   /** `madeAt`, or just after the title's latest known change if that is dated later, by a clock that is ahead. */
-  const timeAfterKnownChanges = (writer: Writer, profileId: string, imdbId: string, madeAt = clock.now()) =>
-    Math.max(madeAt, ...Object.values(timesOf(writer, profileId, imdbId)).map((at) => at + 1));
+  const timeAfterKnownChanges = (origin: ChangeOrigin, profileId: string, imdbId: string, madeAt = clock.now()) =>
+    Math.max(madeAt, ...Object.values(timesOf(origin, profileId, imdbId)).map((at) => at + 1));
 
   /**
    * When an older version of the app changed a title. Such versions date the whole title, not each mark. If the change
    * was made after another device's last change had arrived, it wins: its date is set later than those of all marks.
    */
-  function wholeTitleAt(writer: Writer, profileId: string, sent: LibraryRow): number {
+  function wholeTitleAt(origin: ChangeOrigin, profileId: string, sent: LibraryRow): number {
     const at = changeTime(sent);
-    const receivedAt = changes.receivedAt(writer, profileId, 'library', sent.imdbId);
-    return receivedAt < at && at <= clock.now() ? timeAfterKnownChanges(writer, profileId, sent.imdbId, at) : at;
+    const receivedAt = changes.receivedAt(origin, profileId, 'library', sent.imdbId);
+    return receivedAt < at && at <= clock.now() ? timeAfterKnownChanges(origin, profileId, sent.imdbId, at) : at;
   }
 
   return {
@@ -126,7 +126,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     get: (profileId: string, imdbId: string) => library.get(profileId, imdbId) ?? null,
 
     /** Saves titles from a device. Without `changed`, all marks of a title count as changed. */
-    push(writer: Writer, profileId: string, titles: LibraryTitle[]) {
+    push(origin: ChangeOrigin, profileId: string, titles: LibraryTitle[]) {
       const rows: LibraryRow[] = [];
       for (const { changed, ...title } of titles) {
         const sent: LibraryRow = {
@@ -135,55 +135,55 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
         };
         const { imdbId } = sent;
         const kept = library.get(profileId, imdbId);
-        const isKnown = Object.keys(timesOf(writer, profileId, imdbId)).length > 0;
+        const isKnown = Object.keys(timesOf(origin, profileId, imdbId)).length > 0;
         const changeTimes = changed
           ? Object.fromEntries(LIBRARY_MARKS.map((mark) => [mark, parseTime(changed[mark]) ?? 0]))
-          : everyMark(wholeTitleAt(writer, profileId, sent));
-        const marks = marksOf(takeLater(writer, profileId, imdbId, changeTimes));
+          : everyMark(wholeTitleAt(origin, profileId, sent));
+        const marks = marksOf(takeLater(origin, profileId, imdbId, changeTimes));
         const before = kept ?? (isKnown ? withoutMarks(sent) : sent);
         const row = replace(withMarksChanged(sent, marks, before, changeTime), kept);
         // The title was removed, but the device may still have it, so the deletion is recorded again.
-        if (!kept && isKnown && isEmpty(row)) recordDeleted(writer, profileId, imdbId);
+        if (!kept && isKnown && isEmpty(row)) recordDeleted(origin, profileId, imdbId);
         else if (marks.length > 0 || !isDeepStrictEqual(row, kept)) rows.push(row);
       }
-      save(writer, profileId, rows);
+      save(origin, profileId, rows);
     },
 
     /** Removes a title from the library, unless it was saved again after `madeAt`, which defaults to now. */
-    remove(writer: Writer, profileId: string, imdbId: string, madeAt?: number) {
-      const at = madeAt ?? timeAfterKnownChanges(writer, profileId, imdbId);
+    remove(origin: ChangeOrigin, profileId: string, imdbId: string, madeAt?: number) {
+      const at = madeAt ?? timeAfterKnownChanges(origin, profileId, imdbId);
       const row = library.get(profileId, imdbId);
-      const marks = marksOf(takeLater(writer, profileId, imdbId, { isInLibrary: at, watchlist: at }));
-      dismissals.dismiss(writer, profileId, imdbId, madeAt, true);
+      const marks = marksOf(takeLater(origin, profileId, imdbId, { isInLibrary: at, watchlist: at }));
+      dismissals.dismiss(origin, profileId, imdbId, madeAt, true);
       const left = row && withoutUndefined(withMarksOf(row, { isInLibrary: false, watchlist: false }, marks));
       if (left && !isEmpty(left)) {
         // Saved as a change, so that a device that has deleted the title locally fetches it again.
-        save(writer, profileId, [{ ...left, updatedAt: isoTime(Math.max(changeTime(row), at)) }]);
+        save(origin, profileId, [{ ...left, updatedAt: isoTime(Math.max(changeTime(row), at)) }]);
         return;
       }
       library.delete(profileId, imdbId);
-      recordDeleted(writer, profileId, imdbId);
+      recordDeleted(origin, profileId, imdbId);
       if (!row) throw httpError(404, 'itemNotInLibrary');
-      changes.emit(writer, { resource: 'library:delete', profileId, data: { id: imdbId, deleted: true } });
+      changes.emit(origin, { resource: 'library:delete', profileId, data: { id: imdbId, deleted: true } });
     },
 
     setMark(
-      writer: Writer,
+      origin: ChangeOrigin,
       profileId: string,
       imdbId: string,
       mark: 'watchlist' | 'watched',
       value: boolean,
       madeAt?: number,
     ) {
-      const at = madeAt ?? timeAfterKnownChanges(writer, profileId, imdbId);
+      const at = madeAt ?? timeAfterKnownChanges(origin, profileId, imdbId);
       const row = library.get(profileId, imdbId);
-      const isLater = takeLater(writer, profileId, imdbId, { [mark]: at })[mark] !== undefined;
-      if (!row) recordDeleted(writer, profileId, imdbId);
+      const isLater = takeLater(origin, profileId, imdbId, { [mark]: at })[mark] !== undefined;
+      if (!row) recordDeleted(origin, profileId, imdbId);
       if (!row || !isLater) return;
       const since = value ? isoTime(at) : undefined;
       const change = { [mark]: value, watchedAt: since, watchlistedAt: since };
       const marked = (row[mark] ?? false) === value ? row : withMarksOf(row, change, [mark]);
-      save(writer, profileId, [withoutUndefined({ ...marked, updatedAt: isoTime(Math.max(changeTime(row), at)) })]);
+      save(origin, profileId, [withoutUndefined({ ...marked, updatedAt: isoTime(Math.max(changeTime(row), at)) })]);
     },
   };
 }

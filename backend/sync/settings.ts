@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Store } from '../store/store';
-import type { Changes, Writer } from './changes';
+import type { ChangeOrigin, Changes } from './changes';
 import type { SettingsPush } from './syncBodies';
 
 export type Settings = ReturnType<typeof createSettings>;
@@ -13,14 +13,14 @@ export function createSettings(store: Store, changes: Changes) {
   return {
     get,
     /** Without `changed`, replaces all settings. */
-    push(writer: Writer, profileId: string, { settings: sent, changed }: Omit<SettingsPush, 'profileId'>) {
+    push(origin: ChangeOrigin, profileId: string, { settings: sent, changed }: Omit<SettingsPush, 'profileId'>) {
       const before = get(profileId);
       const named = Object.entries(sent).filter(([name]) => changed?.includes(name));
       const values = before && changed ? { ...before, ...Object.fromEntries(named) } : sent;
       if (isDeepStrictEqual(before, values)) return;
       settings.set(profileId, 'values', values);
-      changes.record(writer, { profileId, resource: 'settings', resourceId: profileId });
-      changes.emit(writer, { resource: 'settings', profileId, data: { values } });
+      changes.record(origin, { profileId, resource: 'settings', resourceId: profileId });
+      changes.emit(origin, { resource: 'settings', profileId, data: { values } });
     },
   };
 }

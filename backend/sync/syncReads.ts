@@ -1,7 +1,7 @@
 import { type Clock, isoTime, parseTime } from '../clock';
 import { type Profiles, publicProfile } from '../profiles/profiles';
 import type { Addons } from './addons';
-import type { Changes, Revision, Writer } from './changes';
+import type { ChangeOrigin, Changes, Revision } from './changes';
 import type { History } from './history';
 import type { Library } from './library';
 import type { Settings } from './settings';
@@ -29,7 +29,7 @@ export function createSyncReads(services: SyncReadServices) {
   }
 
   return {
-    snapshot({ accountId }: Writer, profileId: string) {
+    snapshot({ accountId }: ChangeOrigin, profileId: string) {
       return {
         success: true,
         data: {
@@ -42,7 +42,7 @@ export function createSyncReads(services: SyncReadServices) {
       };
     },
 
-    revisions({ accountId }: Writer, profileId: string, after: number | undefined, limit = 100) {
+    revisions({ accountId }: ChangeOrigin, profileId: string, after: number | undefined, limit = 100) {
       // The device has a revision that this account never reached, for example after a backup was restored.
       if (after === undefined || after > changes.highest(accountId)) {
         return { success: true, code: 'full_snapshot_required', data: [], nextRevision: 0, hasMore: false };
@@ -64,7 +64,7 @@ export function createSyncReads(services: SyncReadServices) {
       };
     },
 
-    changes({ accountId }: Writer, profileId: string, since: unknown) {
+    changes({ accountId }: ChangeOrigin, profileId: string, since: unknown) {
       const after = parseTime(since) ?? 0;
       const changed = changes.since(accountId, profileId, 0).filter(({ changedAt }) => changedAt > after);
       const records = (resource: string) =>

@@ -5,7 +5,7 @@ import { httpError } from '../http/httpError';
 import { createThrottle } from '../http/throttle';
 import type { GetTitles } from '../metadata/titles';
 import type { Store } from '../store/store';
-import type { Writer } from '../sync/changes';
+import type { ChangeOrigin } from '../sync/changes';
 import type { History } from '../sync/history';
 import type { WatchedElsewhere } from '../sync/historyImport';
 import { type HistoryRow, isWatched } from '../sync/historyRow';
@@ -77,7 +77,7 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     return code;
   };
 
-  async function sync(writer: Writer, profileId: string) {
+  async function sync(origin: ChangeOrigin, profileId: string) {
     const { titles } = await getTitles();
     const found = link(profileId);
     if (!found?.enabled) return;
@@ -85,7 +85,7 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
       const account = sampleAccount(titles, kind.shift, clock.now());
       for (const entry of account.entries) entries.set(profileId, entry.imdbId, entry);
       for (const one of account.watched) if (one.progress < 100) playbacks.set(profileId, one.imdbId, one);
-      if (found.settings.importWatchedHistory) history.importFrom(writer, profileId, kind.id, account.watched);
+      if (found.settings.importWatchedHistory) history.importFrom(origin, profileId, kind.id, account.watched);
     }
     links.set(profileId, 'link', { ...found, lastSyncAt: clock.now() });
   }
@@ -201,11 +201,11 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
      * Runs the first import when it is due, and sends titles that were watched since the link was made. Older ones are
      * sent only by `sendOnlyHere`. Runs whenever the app requests the state.
      */
-    async keepUp(writer: Writer, profileId: string) {
+    async keepUp(origin: ChangeOrigin, profileId: string) {
       const found = link(profileId);
       if (!found?.enabled) return;
       if (found.lastSyncAt === null && clock.now() - found.connectedAt >= FIRST_IMPORT_MS)
-        await sync(writer, profileId);
+        await sync(origin, profileId);
       const { watched } = onlyHere(profileId);
       await sendWatched(
         profileId,
@@ -220,11 +220,11 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
       return settings;
     },
 
-    disconnect(writer: Writer, profileId: string) {
+    disconnect(origin: ChangeOrigin, profileId: string) {
       for (const imdbId of [...entries.of(profileId).keys()]) entries.delete(profileId, imdbId);
       for (const imdbId of [...playbacks.of(profileId).keys()]) playbacks.delete(profileId, imdbId);
       links.delete(profileId, 'link');
-      history.removeImported(writer, profileId, kind.id);
+      history.removeImported(origin, profileId, kind.id);
     },
 
     removePlayback: (profileId: string, imdbId: string) => playbacks.delete(profileId, imdbId),

@@ -7,7 +7,7 @@ import { HttpError } from '../../backend/http/httpError';
 import { parseCount } from '../../backend/http/query';
 import { createStore } from '../../backend/store/store';
 import { type Addons, createAddons } from '../../backend/sync/addons';
-import { createChanges, type Writer } from '../../backend/sync/changes';
+import { type ChangeOrigin, createChanges } from '../../backend/sync/changes';
 import { createDismissals, type Dismissals } from '../../backend/sync/dismissals';
 import { createHistory, type History } from '../../backend/sync/history';
 import { createLibrary, type Library } from '../../backend/sync/library';
@@ -17,7 +17,7 @@ import { AddonList, EpisodeMarks, HistorySave, LibraryPush, SettingsPush } from 
 import { createSyncReads } from '../../backend/sync/syncReads';
 
 interface Call {
-  writer: Writer;
+  origin: ChangeOrigin;
   profileId: string;
   /** The title's id from the path. */
   id: string;
@@ -52,31 +52,31 @@ export function createSimulatedAccount(clock: Clock, emit: LiveSockets['send']):
   const madeAt = ({ clientUpdatedAt }: Record<string, unknown>) => clientTime(clock, clientUpdatedAt);
 
   const calls: Record<string, (call: Call) => unknown> = {
-    'GET /sync/snapshot': ({ writer, profileId }) => reads.snapshot(writer, profileId),
-    'GET /sync/revisions': ({ writer, profileId, query }) =>
-      reads.revisions(writer, profileId, parseCount(query.afterRevision), PAGE_SIZE),
-    'GET /sync/changes': ({ writer, profileId, query }) => reads.changes(writer, profileId, query.since),
-    'POST /sync/library': ({ writer, profileId, body }) =>
-      library.push(writer, profileId, checked(LibraryPush, body).library),
-    'DELETE /user/library/': ({ writer, profileId, id, body }) =>
-      library.remove(writer, profileId, id, parseTime(body.clientUpdatedAt)),
-    'PATCH /user/library/watchlist': ({ writer, profileId, id, body }) =>
-      library.setMark(writer, profileId, id, 'watchlist', body.value === true, parseTime(body.clientUpdatedAt)),
-    'PATCH /user/library/watched': ({ writer, profileId, id, body }) => {
-      library.setMark(writer, profileId, id, 'watched', false, parseTime(body.clientUpdatedAt));
-      history.unwatchMovie(writer, profileId, id, madeAt(body));
+    'GET /sync/snapshot': ({ origin, profileId }) => reads.snapshot(origin, profileId),
+    'GET /sync/revisions': ({ origin, profileId, query }) =>
+      reads.revisions(origin, profileId, parseCount(query.afterRevision), PAGE_SIZE),
+    'GET /sync/changes': ({ origin, profileId, query }) => reads.changes(origin, profileId, query.since),
+    'POST /sync/library': ({ origin, profileId, body }) =>
+      library.push(origin, profileId, checked(LibraryPush, body).library),
+    'DELETE /user/library/': ({ origin, profileId, id, body }) =>
+      library.remove(origin, profileId, id, parseTime(body.clientUpdatedAt)),
+    'PATCH /user/library/watchlist': ({ origin, profileId, id, body }) =>
+      library.setMark(origin, profileId, id, 'watchlist', body.value === true, parseTime(body.clientUpdatedAt)),
+    'PATCH /user/library/watched': ({ origin, profileId, id, body }) => {
+      library.setMark(origin, profileId, id, 'watched', false, parseTime(body.clientUpdatedAt));
+      history.unwatchMovie(origin, profileId, id, madeAt(body));
     },
-    'POST /user/history': ({ writer, profileId, body }) => {
-      const outcome = history.save(writer, profileId, checked(HistorySave, body));
+    'POST /user/history': ({ origin, profileId, body }) => {
+      const outcome = history.save(origin, profileId, checked(HistorySave, body));
       return 'ignoredReason' in outcome
         ? { ignored: true, ignoredReason: outcome.ignoredReason }
         : { data: outcome.row };
     },
-    'POST /user/history/mark': ({ writer, profileId, body }) =>
-      history.mark(writer, profileId, checked(EpisodeMarks, body), madeAt(body)),
-    'DELETE /user/history': ({ writer, profileId, body }) => history.clear(writer, profileId, madeAt(body)),
-    'DELETE /user/history/': ({ writer, profileId, id, query, body }) =>
-      history.delete(writer, profileId, {
+    'POST /user/history/mark': ({ origin, profileId, body }) =>
+      history.mark(origin, profileId, checked(EpisodeMarks, body), madeAt(body)),
+    'DELETE /user/history': ({ origin, profileId, body }) => history.clear(origin, profileId, madeAt(body)),
+    'DELETE /user/history/': ({ origin, profileId, id, query, body }) =>
+      history.delete(origin, profileId, {
         imdbId: id,
         season: parseCount(query.season),
         episode: parseCount(query.episode),
@@ -84,14 +84,14 @@ export function createSimulatedAccount(clock: Clock, emit: LiveSockets['send']):
         at: madeAt(body),
       }),
     'GET /sync/settings': ({ profileId }) => ({ data: { settings: settings.get(profileId) } }),
-    'POST /sync/settings': ({ writer, profileId, body }) =>
-      settings.push(writer, profileId, checked(SettingsPush, body)),
-    'GET /sync/addons': ({ writer }) => addons.read(writer.accountId),
-    'PUT /sync/addons': ({ writer, body }) => ({
-      data: { applied: addons.replace(writer, checked(AddonList, body).addons, body.readAt) },
+    'POST /sync/settings': ({ origin, profileId, body }) =>
+      settings.push(origin, profileId, checked(SettingsPush, body)),
+    'GET /sync/addons': ({ origin }) => addons.read(origin.accountId),
+    'PUT /sync/addons': ({ origin, body }) => ({
+      data: { applied: addons.replace(origin, checked(AddonList, body).addons, body.readAt) },
     }),
-    'DELETE /sync/addons': ({ writer, body }) => ({
-      data: { applied: addons.replace(writer, [], body.readAt) },
+    'DELETE /sync/addons': ({ origin, body }) => ({
+      data: { applied: addons.replace(origin, [], body.readAt) },
     }),
     'GET /user/continue-watching/dismissals': ({ profileId }) => ({
       data: { dismissals: dismissals.list(profileId) },
@@ -106,7 +106,7 @@ export function createSimulatedAccount(clock: Clock, emit: LiveSockets['send']):
     const query = JSON.parse(JSON.stringify(options.params ?? {}));
     const sent: Record<string, unknown> = JSON.parse(JSON.stringify(body ?? options.data ?? {}));
     const profileId = String(sent.profileId ?? query.profileId ?? options.headers?.['X-Profile-Id']);
-    const result = call({ writer: { accountId: 'account', deviceId }, profileId, id, query, body: sent });
+    const result = call({ origin: { accountId: 'account', deviceId }, profileId, id, query, body: sent });
     return { date: new Date(clock.now()).toUTCString(), data: { success: true, ...(result as object) } };
   }
 
