@@ -59,7 +59,7 @@ test('a request is sent with its own headers and body, and a compressed response
   const wanted = { url: host, method: 'PUT', headers: { 'User-Agent': 'Phone' } };
   const { response, info } = await relay({}, { body: `${JSON.stringify(wanted)}\nfirst\nsecond` });
   expect(await response.text()).toBe('Phone PUT first\nsecond');
-  expect(info).toMatchObject({ status: 418, headers: { 'x-mark': 'yes' } });
+  expect(info).toMatchObject({ status: 418, ip: '127.0.0.1', headers: { 'x-mark': 'yes' } });
   expect(info.headers).not.toHaveProperty('content-encoding');
   const nameless = await relay(
     {},

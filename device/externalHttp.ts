@@ -137,8 +137,8 @@ function noteFile(host: string, body: Readable): void {
 export const hasJustSentFile = (address: string): boolean =>
   performance.now() - (filesSentAt.get(new URL(address).host) ?? Number.NEGATIVE_INFINITY) < NOTICED_AFTER_MS;
 
-/** Sends a request to any host, with any headers. Resolves for every HTTP status. */
-export async function fetchExternal(request: ExternalRequest): Promise<ExternalResponse> {
+/** Sends a request to any host, with any headers. Resolves for every HTTP status. `ip` is that of the responding host. */
+export async function fetchExternal(request: ExternalRequest): Promise<ExternalResponse & { ip: string }> {
   let { url, method = 'GET', body } = request;
   let headers = Object.fromEntries(Object.entries(request.headers ?? {}).filter(isValidHeader));
   const unpack = !hasHeader(headers, 'accept-encoding');
@@ -158,6 +158,8 @@ export async function fetchExternal(request: ExternalRequest): Promise<ExternalR
       return {
         status,
         url: target.href,
+        // Node prefixes an IPv4 address if the URL has its IPv6 form.
+        ip: (response.socket.remoteAddress ?? '').replace(/^::ffff:/, ''),
         headers: plainHeaders(response, unpack),
         body: bodyOf(response, method, unpack),
       };

@@ -8,8 +8,9 @@ const MAX_UPLOAD_BYTES = 64 * 1024 * 1024;
 /**
  * Sends HTTP requests for the page, without a browser's restrictions. The first line of the body is the
  * `ExternalRequest` as JSON, and the rest is the body to send.
- * The header `x-relay` contains the status, URL and headers of the response, whose body is streamed. Without that
- * header, the body says why there was no response. The status is 200 even then, since browsers log others as errors.
+ * The header `x-relay` contains the status, URL, IP address and headers of the response, whose body is streamed.
+ * Without that header, the body says why there was no response. The status is 200 even then, since browsers log others
+ * as errors.
  */
 export function relayRoutes(): Hono {
   const app = new Hono();
@@ -29,9 +30,9 @@ export function relayRoutes(): Hono {
         signal: context.req.raw.signal,
         ...(body ? { body } : {}),
       });
-      const info = { status: response.status, url: response.url, headers: response.headers };
+      const { body: stream, ...info } = response;
       const sent = { 'x-relay': encodeURIComponent(JSON.stringify(info)), 'cache-control': 'no-store' };
-      return sendStream(context, response.body, sent);
+      return sendStream(context, stream, sent);
     } catch (error) {
       const { message, reason } = toExternalFailure(error);
       return context.json({ message, cause: reason });

@@ -41,6 +41,8 @@ export interface HttpResponse extends HttpHead {
 
 /** A response whose body is still arriving. It must be read to its end or closed. */
 export interface OpenHttpResponse extends HttpHead {
+  /** The IP address of the host that responded. */
+  ip: string;
   chunks: AsyncIterable<Uint8Array<ArrayBuffer>>;
   close(): void;
 }
@@ -159,7 +161,7 @@ async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttp
     done();
     closing.abort();
   };
-  return { ...(JSON.parse(decodeURIComponent(info)) as HttpHead), chunks: chunks(), close };
+  return { ...(JSON.parse(decodeURIComponent(info)) as HttpHead & { ip: string }), chunks: chunks(), close };
 }
 
 async function readAll(

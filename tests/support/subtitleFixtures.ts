@@ -42,6 +42,6 @@ export function fakeOpenResponse(status: number, body: Iterable<Uint8Array> | As
   const close = () => {
     seen.isClosed = true;
   };
-  const response: OpenHttpResponse = { status, url: '', headers, chunks: chunks(), close };
+  const response: OpenHttpResponse = { status, url: '', ip: '', headers, chunks: chunks(), close };
   return { response, seen };
 }

@@ -35,7 +35,7 @@ async function runInstall({ responses, digest, verdict }: Script) {
         yield new TextEncoder().encode(body);
         if (status === 200 && body.length < 4) throw new HttpFailure('network', 'The answer broke off', 'reset');
       }
-      return { status, url, headers: { 'content-range': 'bytes 2-3/4' }, chunks: chunks(), close() {} };
+      return { status, url, ip: '', headers: { 'content-range': 'bytes 2-3/4' }, chunks: chunks(), close() {} };
     },
     native: {
       KinzoDocuments: {

@@ -5,17 +5,20 @@ import { fakeOpenResponse } from '../../../tests/support/subtitleFixtures';
 import { joinBytes } from '../files/bytes';
 import { createStreamProbe } from './streamProbe';
 
-function host(file: Uint8Array, { status = 206, total = String(file.length), endsRanges = true, redirect = '' } = {}) {
+function host(
+  file: Uint8Array,
+  { status = 206, total = String(file.length), endsRanges = true, ip = '203.0.113.9' } = {},
+) {
   const reads: { range: string; seen: { bytes: number; isClosed: boolean } }[] = [];
   const probe = createStreamProbe({
     clock: systemClock,
-    async openHttp({ url, headers }) {
+    async openHttp({ headers }) {
       const range = headers!.Range!.slice('bytes='.length);
       const [first = 0, last = 0] = range.split('-').map(Number);
       const body = [file.subarray(first, last + 1), ...(endsRanges ? [] : [file, file])];
       const { response, seen } = fakeOpenResponse(status, body, { 'content-range': `bytes ${range}/${total}` });
       reads.push({ range, seen });
-      return { ...response, url: redirect || url };
+      return { ...response, ip };
     },
   });
   return { reads, info: (url = 'https://host/film') => probe(url, {}) };
@@ -45,13 +48,12 @@ test.each([
 });
 
 test.each([
-  ['null in the home network', 'http://192.168.1.5/a', '', null],
-  ['null after a redirect into the home network', 'https://host/a', 'http://localhost/a', null],
-  ['read after a redirect out of the home network', 'http://192.168.1.5/a', 'https://host/a', 131_072],
-  ["read from the user's own server", 'http://192.168.1.20:8096/a', '', 131_072],
-])('size and hash are %s', async (_, url, redirect, size) => {
+  ['sent for a public host', 'https://host/a', '203.0.113.9', 131_072],
+  ['not sent for a host in the home network', 'https://host/a', '192.168.1.5', null],
+  ["sent for the user's own server", 'http://192.168.1.20:8096/a', '192.168.1.20', 131_072],
+])('size and hash are %s', async (_, url, ip, size) => {
   addSecretBases(['http://192.168.1.20:8096']);
-  const info = host(new Uint8Array(131_072), { redirect }).info(url);
+  const info = host(new Uint8Array(131_072), { ip }).info(url);
   expect([await info.size, await info.hash()]).toEqual([size, size && '0000000000020000']);
 });
 

@@ -45,8 +45,8 @@ export function createStreamProbe({ openHttp, clock }: HttpServices): StreamProb
           // A host that ignores ranges would send the whole film.
           if (response.status !== 206) throw new Error(`range ${response.status}`);
           const total = /\/(\d+)\s*$/.exec(response.headers['content-range'] ?? '')?.[1];
-          // After redirects, `response.url` differs from `url`.
-          const isPrivate = !isSecretUrl(url) && hostClass(new URL(response.url).hostname) !== 'public';
+          // Any host name can lead to an address in the home network, and so can a redirect.
+          const isPrivate = !isSecretUrl(url) && hostClass(response.ip) !== 'public';
           const bytes = await readAtMost(response, last - first + 1);
           return { bytes, total: total ? Number(total) : null, isPrivate };
         } finally {
