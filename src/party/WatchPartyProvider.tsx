@@ -65,7 +65,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
         notify({
           // The text must still be true minutes later, since the notice waits until no other dialog is open.
           title: title ? t('The host has started {title}', { title }) : t('The host has started the watch party'),
-          message: t('Join the others now, or later from your friends.'),
+          message: t('Join the others now, or later from Friends.'),
           actions: [{ label: t('Not now') }, { label: t('Join'), onPress: openLobby }],
           signal,
         }),

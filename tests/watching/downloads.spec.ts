@@ -249,7 +249,7 @@ test('a guest is told at sign-in that their downloads stay, and finds them as a 
   await field(page, 'Password').fill(account.password);
   await press(page, 'Sign In');
   const question = page.getByRole('dialog');
-  await expect(question).toContainText('What you downloaded stays on this device.');
+  await expect(question).toContainText('Your downloads stay on this device.');
   await question.getByRole('button', { name: /sign in$/i }).click();
   await openSettings(page, 'Downloads', 'Manage downloads');
   await expect(heading(page, 'Nothing saved offline yet.')).toBeVisible();

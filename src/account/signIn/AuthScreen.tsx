@@ -100,14 +100,14 @@ export function AuthScreen() {
     if (!guestSession.isGuest()) return agreesToLoseUnsent(email);
     const hasDownloads = guestSession.hasDownloads();
     const aboutDownloads = t(
-      'What you downloaded stays on this device. You find it there when you continue without an account again.',
+      'Your downloads stay on this device. You will find them again when you continue without an account.',
     );
     if (guestSession.hasGathered()) {
       const replaced = t(
         "Your account's data replaces the data on this device: library, history, addons and media servers here are deleted. To keep your library, history and addons, create a new account instead.",
       );
       const question = {
-        title: t('Replace what you have here?'),
+        title: t('Replace the data on this device?'),
         message: hasDownloads ? `${replaced} ${aboutDownloads}` : replaced,
         icon: TriangleAlert,
       };

@@ -28,7 +28,7 @@ export function useAddonSettingsPage() {
     showDialog({
       title: t('Installed'),
       message: t(
-        '{name} has to be set up before it works. Its settings page makes a link for you: add that one here, and it takes this one’s place.',
+        '{name} has to be set up before it works. Its settings page creates a link for you. Add that link here to replace the current one.',
         { name: addon.manifest.name || addon.id },
       ),
       icon: Settings2,

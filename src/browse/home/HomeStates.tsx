@@ -52,7 +52,7 @@ export function HomeWithoutAddons() {
       title={hasAddons ? t('No catalog is switched on') : t('Add your first addon')}
       text={
         hasAddons
-          ? t('Your addons are switched off or bring no catalogs. Switch one on, or add another.')
+          ? t('Your addons are switched off or have no catalogs. Switch one on, or add another.')
           : t('Films and series come from addons. Add one to see its catalogs here.')
       }
     >

@@ -26,7 +26,7 @@ export function EmptyCatalog({ browse: { hasFailed, hasStoppedEarly, loadMore } 
         plain
         icon={Film}
         title={t('Nothing found yet')}
-        text={t('None of the first titles fit here. There may be more further on.')}
+        text={t('None of the first titles match. There may be more.')}
       >
         <NimboButton label={t('Load more')} onPress={loadMore} />
       </ScreenNotice>
@@ -56,7 +56,7 @@ export function CatalogGrid({ browse, ...grid }: CatalogGridProps) {
   const end = hasFailed ? (
     <EarlyEnd text={t('The addon did not answer.')} label={t('Try again')} onPress={loadMore} />
   ) : (
-    hasStoppedEarly && <EarlyEnd text={t('There may be more further on.')} label={t('Load more')} onPress={loadMore} />
+    hasStoppedEarly && <EarlyEnd text={t('There may be more.')} label={t('Load more')} onPress={loadMore} />
   );
   return (
     <TitleGrid

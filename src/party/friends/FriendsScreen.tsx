@@ -137,7 +137,7 @@ function useFriendLink(username: string, sendRequest: (code: string) => unknown)
     if (preview?.displayName === username) {
       showDialog({
         title: t('This is your own friend link'),
-        message: t('Send it to a friend, who can add you with it.'),
+        message: t('Send it to a friend so they can add you.'),
         icon: UserPlus,
       });
       return;

@@ -103,7 +103,7 @@ function NothingFound({ sources, hasAddons }: { sources: LobbySourcesStore; hasA
   const failures = useStoreWhileVisible(sources.store, (state) => state.failures);
   const isOnServer = useLoaded(media && partyRoomKey(media), () => isOnMediaServer(media!));
   const text = isOnServer
-    ? t('Your media server has this title, but a watch party plays only what addons offer.')
+    ? t('Your media server has this title, but watch parties only play sources from addons.')
     : scanEndMessage(streamScanEnd(0, failures, true))!;
   if (!hasAddons && !isOnServer) return <NoStreamSourceState compact />;
   return (

@@ -108,7 +108,7 @@ test.each([
     'host sends a long film only as a whole',
     { errorCode: 'WHOLE_FILE_ONLY', errorString: '' },
     'http',
-    'This source can only start once all of it has arrived, which takes too long. Download it, or try another source.',
+    'This source has to load completely before it can play, which takes too long. Download it, or try another source.',
   ],
 ] as const)('when the %s, the error text becomes more precise after the diagnosis', async (_, failure, found, text) => {
   const { world, pass, state } = scriptedPlayback({ session: sessionOf({}, 'exo') }, () => failure);

@@ -58,7 +58,7 @@ export const PLAYER_ERRORS: Record<PlayerErrorKind, ErrorKind> = {
   file_missing: { text: message('File missing'), fault: 'device', isDeadAtStart: true },
   whole_file_only: {
     text: message(
-      'This source can only start once all of it has arrived, which takes too long. Download it, or try another source.',
+      'This source has to load completely before it can play, which takes too long. Download it, or try another source.',
     ),
     fault: 'connection',
     isDeadAtStart: true,

@@ -74,7 +74,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
     : pickStatus === 'saved-source-missing'
       ? t('Your last source is not available. Pick another one.')
       : pickStatus === 'saved-source-off' &&
-        t('Your last source is a P2P stream, and those are turned off. Pick it to turn them on, or another one.');
+        t('Your last source is a P2P stream, and P2P is turned off. Pick it to turn P2P on, or pick another source.');
 
   // Ignores the second tap of a double tap, while the first one starts the download.
   const isStarting = useRef(false);
