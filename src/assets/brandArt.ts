@@ -34,7 +34,7 @@ const SNOW =
   '<g fill="#fff"><path d="M14.2 24.6c-1.6-8.4 3.4-14.9 10.4-14.9s12 6.5 10.3 14.9c-.5 2.6-3.5 2.5-4.3.2-.5-1.5-2.2-1.5-2.7 0-.9 3.6-5.1 3.6-6 .1-.5-1.5-2.5-1.5-3-.1-.9 2.6-4.2 2.4-4.7-.2z"/>' +
   '<path d="M66.5 20.7c2.7-6 8.6-10.5 14.5-9.7 5.4.7 8.9 5.4 8.3 10.3-.3 2.3-3.3 2.4-3.9.2-.5-1.7-2.3-1.7-2.9-.1-1.2 3.2-5.1 2.8-5.8-.2-.4-1.6-2.3-1.7-2.9-.2-1.1 3-8.6 3.5-7.3-.3z"/></g>';
 
-/** The K in a square of 100. */
+/** Returns the SVG elements of the K, for a `viewBox` of 100 by 100. */
 function mark({ primary, secondary, focus }: BrandColors, { winter = false }: BrandOptions): string {
   return (
     `<defs>${gradient('stem', [24.5, 12], [24.5, 88], [[focus], [primary], [primary]])}` +

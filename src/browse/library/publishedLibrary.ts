@@ -10,8 +10,8 @@ interface Published {
 }
 
 /**
- * The rows last computed by the Library tab, so that "View all" has them at once. The tab is hidden then and doesn't
- * update them, so check `isPublishedFrom`.
+ * The rows of the Library tab, which the "View all" screen shows without computing them again. The tab doesn't update
+ * them while it is hidden. `isPublishedFrom` tells whether they are still up to date.
  */
 export const publishedLibrary = createStore<{ latest: Published | null }>(() => ({ latest: null }));
 

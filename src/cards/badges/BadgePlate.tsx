@@ -47,7 +47,7 @@ export interface BlurSource {
   offsetY?: number;
   /** The view that `offsetX` and `offsetY` refer to. Defaults to the badge's parent. */
   anchor?: RefObject<unknown>;
-  /** Opacity of the blurred image. */
+  /** Opacity of the blurred copy. Below 1 if the image itself is darkened by a gradient, as in Home's hero. */
   strength?: number;
 }
 

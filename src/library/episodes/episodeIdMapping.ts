@@ -33,7 +33,10 @@ const isWhole = (number: unknown, least: number): number is number =>
 
 export const episodeKeyString = ({ imdbId, season, episode }: EpisodeKey): string => `${imdbId}:${season}:${episode}`;
 
-/** The key from the video's own fields: undefined without IMDb numbers, null if only the title's id is missing. */
+/**
+ * Reads the IMDb episode from the video's own fields. Returns undefined if they lack its season or number, and null if
+ * only the title's IMDb id is unknown.
+ */
 function ownKey(video: AddonVideo, titleImdbId: string | null | undefined): EpisodeKey | null | undefined {
   const [, ofId, seasonText, episodeText] = EPISODE_VIDEO_ID.exec(video.id ?? '') ?? [];
   if (ofId) return { imdbId: ofId, season: Number(seasonText), episode: Number(episodeText) };

@@ -130,7 +130,7 @@ export class PlaybackWatchdog {
     return { kind: 'reconnect', reason: 'offline_wait', attempt: 0 };
   }
 
-  /** Retries at once, at the viewer's request. */
+  /** Called when the viewer presses "Try now". Retries without waiting until the next retry is due. */
   retry(snapshot: WatchdogSnapshot): WatchdogAction {
     return this.pending && this.view !== 'givenUp' ? this.attempt(snapshot) : NONE;
   }

@@ -34,8 +34,7 @@ export function createFinishedMarks(engine: EngineContext, write: PositionGuard[
   function markMovie(video: TrackedVideo): void {
     const { imdbId } = video;
     const { title = '', backdrop } = engine.input;
-    // This can't delete the new row written below, which the library sends only after the backend has confirmed the
-    // deletion.
+    // This can't delete the new row written below: the library sends that row only once the deletion request has ended.
     library.removeFromHistory(imdbId);
     write(finishedRow(video), false, 'exit');
     if (!library.isInLibrary(imdbId)) {

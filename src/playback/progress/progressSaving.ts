@@ -94,7 +94,8 @@ export function createProgressSaving(engine: EngineContext) {
       return;
     }
     const target = pendingSeek ?? resumeTargetForSource(pendingResume, duration);
-    // In another cut, the position may lie in the credits, which must not finish the film at once.
+    // In another cut of the film, the resume position may lie in the credits. The film then has to play on for a while
+    // before it counts as finished.
     engine.change(target === undefined ? { resumeGuard: undefined } : { endCountsFrom: target + SETTLING_S });
     if (target === undefined || isLive(engine.state) || isAlreadyAtResume(loadedAt, target)) return;
     engine.after('resumeSeek', RESUME_SEEK_MS, () => engine.seekView(target));

@@ -8,7 +8,7 @@ export type SubtitleSelection =
 export interface SubtitleChoice {
   selection: SubtitleSelection;
   origin: 'none' | 'auto' | 'user' | 'restored' | 'off-by-default';
-  /** The saved choice, until it is found or the user makes another one. */
+  /** A saved choice whose subtitle hasn't been found yet. null once it is restored or the user chooses a subtitle. */
   toRestore: string | null;
   offset: SubtitleOffsetState;
 }

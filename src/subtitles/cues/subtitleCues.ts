@@ -4,7 +4,7 @@ export interface SubtitleCue {
   /** In seconds. A cue that ends before its start never shows. */
   start: number;
   end: number;
-  /** Plain lines, never empty. */
+  /** One or more lines without markup, separated by "\n". */
   text: string;
   region: CueRegion;
 }

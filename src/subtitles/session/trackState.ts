@@ -47,7 +47,10 @@ export function trackStateOf(input: TrackInput, audio: AudioChoice, choice: Subt
   };
 }
 
-/** The fields that differ. Equal values keep their identity, so that nothing renders again. */
+/**
+ * Returns the fields of `after` that differ from `before`. Arrays and objects with the same content count as equal, so
+ * that the store keeps the old ones and their views don't re-render.
+ */
 export const changedFields = (before: TrackState, after: TrackState): Partial<TrackState> =>
   Object.fromEntries(
     Object.entries(after).filter(([name, value]) => !shallow(value, before[name as keyof TrackState])),

@@ -65,7 +65,10 @@ export function windowOverlap({ s, e }: IntervalUnion, from: number, to: number)
   return covered;
 }
 
-/** Scores every step within `range` around `centre`. `b` is the first of the best offsets. */
+/**
+ * Scores the offsets from `centre - range` to `centre + range`, `step` apart. Returns all scores as `curve`, and the
+ * offset with the highest score as `b`. Of several such offsets, `b` is the smallest.
+ */
 export function* scanOffsets(
   ref: IntervalUnion,
   tgt: IntervalUnion,

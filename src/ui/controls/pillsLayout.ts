@@ -1,6 +1,7 @@
 const TRACK_PADDING = 4;
-/** Horizontal room around a label: the minimum in pills of equal width, and the room in scrolling pills. */
+/** Least space beside a label, left and right together. If pills of equal width offer less, they scroll instead. */
 const MIN_LABEL_ROOM = 16;
+/** Space beside the label of a scrolling pill, left and right together. */
 const SCROLLING_LABEL_ROOM = 32;
 
 interface PillsLayout {
