@@ -16,7 +16,7 @@ const CODES_TRIED = { limit: 10, windowMs: 15 * 60_000 };
 const Trimmed = v.pipe(Text, v.trim(), v.maxLength(254));
 const Form = v.object({ email: Trimmed, code: Trimmed, password: Text });
 
-const NOTE = 'This account server sends no mail: the code is in the terminal where it was started.';
+const NOTE = "This account server doesn't send emails: the code is in the terminal where it was started.";
 const page = (title: string, content: unknown, note = NOTE) => webPage(KINZO, title, content, note);
 
 const askForAddress = page(

@@ -209,7 +209,7 @@ test('a full disk neither stops a film nor lets a kid leave the profile', async 
   await expectPlaying(page);
 
   await page.reload();
-  await expect(page.getByText('It starts as soon as there is room.')).toBeVisible();
+  await expect(page.getByText('It will start as soon as there is space.')).toBeVisible();
   await setDisk(page, 'free');
   await openTab(page, 'Settings');
   await expect(page.getByText('Tim · Kids')).toBeVisible();

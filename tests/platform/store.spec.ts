@@ -142,15 +142,15 @@ test("a tab that doesn't release the store is reported, and closing it is enough
   await hanging.evaluate(() => void navigator.locks.request('kinzo-store', () => new Promise(() => {})));
   const page = await context.newPage();
   await page.goto('/dev.html?page=device');
-  await expect(page.getByText('Kinzo is open in another tab that does not answer.')).toBeVisible();
+  await expect(page.getByText('Kinzo is open in another tab that isn’t responding.')).toBeVisible();
   // Replies like a page that hosts a watch party, but then doesn't respond to "Continue here".
   await hanging.evaluate(() => new BroadcastChannel('kinzo-store').postMessage('hosting'));
-  await expect(page.getByText('does not answer')).toBeHidden();
+  await expect(page.getByText('isn’t responding')).toBeHidden();
   await page.getByRole('button', { name: 'Continue here' }).click();
-  await expect(page.getByText('does not answer')).toBeVisible();
+  await expect(page.getByText('isn’t responding')).toBeVisible();
   await hanging.close();
   await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
-  await expect(page.getByText('does not answer')).toBeHidden();
+  await expect(page.getByText('isn’t responding')).toBeHidden();
   expect(await read(page, 'list')).toBe('kept');
 });
 

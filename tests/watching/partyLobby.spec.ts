@@ -244,7 +244,7 @@ test('a host who returns from another tab rejoins the room, even if it is full, 
 
   const other = await page.context().newPage();
   await other.goto('/');
-  await expect(other.getByText('You host a watch party in another tab.')).toBeVisible();
+  await expect(other.getByText('You’re hosting a watch party in another tab.')).toBeVisible();
   await expect(tab(page, 'Room (10)')).toBeVisible();
   await button(other, 'Continue here').click();
   await expect(other.getByRole('tab', { name: 'Home' })).toBeVisible();

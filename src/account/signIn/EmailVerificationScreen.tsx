@@ -129,7 +129,7 @@ export function EmailVerificationScreen() {
           kind="good"
           text={
             user?.sendsMail === false
-              ? t('This account server sends no mail: the code is in the terminal where it was started.')
+              ? t("This account server doesn't send emails: the code is in the terminal where it was started.")
               : undefined
           }
         />

@@ -98,7 +98,7 @@ async function openWhenDiskHasSpace(onClosed: () => void): Promise<StoreDatabase
     } catch (error) {
       if (!isDiskFull(error)) throw error;
       closeNotice ??= showNotice(
-        'The disk is full, and Kinzo can’t open what it has saved. It starts as soon as there is room.',
+        'The disk is full, so Kinzo can’t open its saved data. It will start as soon as there is space.',
       );
       await waitForRetry();
     }

@@ -89,7 +89,7 @@ export async function acquireTabLock(finish: () => Promise<void>): Promise<void>
     if (data !== 'hosting') return;
     clearTimeout(timer);
     closeNotice();
-    closeNotice = showNotice('You host a watch party in another tab. If you continue here, you can join it again.', {
+    closeNotice = showNotice('You’re hosting a watch party in another tab. If you continue here, you can rejoin it.', {
       label: 'Continue here',
       run() {
         closeNotice();
@@ -101,9 +101,9 @@ export async function acquireTabLock(finish: () => Promise<void>): Promise<void>
   const explainWait = () => {
     closeNotice = showNotice(
       hasReplied
-        ? 'Kinzo is open in another tab and can’t save everything there yet. Keep that tab open: once there is room on the disk, Kinzo starts here.'
+        ? 'Kinzo is open in another tab and can’t save everything there yet. Keep that tab open. Kinzo will start here once there is space on the disk.'
         : // A tab that hangs can't release the app; only the user can close it.
-          'Kinzo is open in another tab that does not answer. Close that tab, and Kinzo starts here.',
+          'Kinzo is open in another tab that isn’t responding. Close that tab to start Kinzo here.',
     );
   };
   let timer = setTimeout(explainWait, TIMEOUT_MS);

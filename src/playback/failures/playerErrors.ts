@@ -38,7 +38,7 @@ interface ErrorKind {
 export const PLAYER_ERRORS: Record<PlayerErrorKind, ErrorKind> = {
   ffmpeg_missing: {
     text: message(
-      'This film needs ffmpeg, which is not installed on this computer. The terminal in which Kinzo runs says how to install it. Then play the film again.',
+      'This film needs ffmpeg, which is not installed on this computer. The terminal where Kinzo runs shows how to install it. Then play the film again.',
     ),
     fault: 'device',
   },

@@ -55,7 +55,7 @@ export function LicensesScreen() {
         </SettingsGroup>
         <Text style={[styles.license, styles.outside]}>
           {t(
-            'These libraries bring further open-source packages with them, each installed with its own license. FFmpeg is a separate program and may be replaced by the user.',
+            'These libraries include other open-source packages, each installed with its own license. FFmpeg is a separate program and may be replaced by the user.',
           )}
         </Text>
         <SettingsGroup title={t('Ratings & data')}>

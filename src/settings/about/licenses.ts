@@ -30,7 +30,7 @@ export const licenseEntries = (hasP2p: boolean): LicenseEntry[] => [
     name: 'FFmpeg',
     license: 'LGPL-2.1-or-later or GPL-2.0-or-later, depending on the build',
     description: t(
-      'Converts videos that the browser cannot play. Kinzo runs the copy installed on this computer and ships none.',
+      "Converts videos that the browser cannot play. Kinzo uses the copy installed on this computer and doesn't include its own.",
     ),
     sourceUrl: 'https://ffmpeg.org/download.html',
     packages: [],
