@@ -130,12 +130,9 @@ test('an account made with another person’s address is emptied when its owner 
   const [stranger, friend] = [await client.createAccount({ email, confirmed: false }), await client.createAccount()];
   await stranger.request('PUT', '/sync/addons', { addons: [{ id: 'spy', manifestUrl: 'https://spy.example' }] });
   await stranger.request('POST', '/profiles/pin', { pin: '1234' });
-  for (const [from, to] of [
-    [stranger, friend],
-    [friend, stranger],
-  ] as const) {
-    await from.request('POST', '/friends/request', { username: to.user.username });
-  }
+  await friend.request('POST', '/friends/request', { username: stranger.user.username });
+  const [{ friendshipId }] = (await stranger.request('GET', '/friends/requests')).data;
+  await stranger.request('POST', `/friends/accept/${friendshipId}`);
   const reset = async () => {
     await postForm('/sites/password/code', { email });
     await postForm('/sites/password', { email, code: await client.lastCode(email), password });

@@ -74,6 +74,10 @@ export function friendRoutes({ clock, accounts, friends, isFindableByName, requi
   routes.post('/request', requireAccount, async (context) => {
     const { accountId } = context.var.caller;
     const body = await readBody(context, NewRequest);
+    // Anyone can make unconfirmed accounts, and fill a user's list of requests with them.
+    if (!accounts.get(accountId).emailVerified) {
+      throw httpError(403, 'confirmYourEmailAddressFirst', { code: 'EMAIL_NOT_VERIFIED' });
+    }
     requests.take(accountId);
     const other = addressee(body, accountId);
     if (!other) throw httpError(404, 'userNotFound');

@@ -40,6 +40,16 @@ test('a block ends the friendship, and the blocked user finds nobody until it is
   expect((await ask(ben, ann)).status).toBe(200);
 });
 
+test('an account sends requests only once its address is confirmed, but can accept one before', async () => {
+  const [ann, newcomer] = await Promise.all([client.createAccount(), client.createAccount({ confirmed: false })]);
+  const refused = await ask(newcomer, ann);
+  expect([refused.status, refused.body.code, await read(ann, '/requests')]).toEqual([403, 'EMAIL_NOT_VERIFIED', []]);
+  await ask(ann, newcomer);
+  const [request] = await read(newcomer, '/requests');
+  await newcomer.request('POST', `/friends/accept/${request.friendshipId}`);
+  expect(await read(ann)).toHaveLength(1);
+});
+
 test('guessing codes is limited', async () => {
   const ann = await client.createAccount();
   const guess = async () => (await ann.call('POST', '/friends/request', { friendCode: 'AAAAAAAA' })).status;
