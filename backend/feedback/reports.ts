@@ -181,10 +181,10 @@ export function createReports(store: Store, clock: Clock, screenshots: Screensho
     board(query: string, accountId: string | null) {
       const words = query.toLowerCase().split(/\s+/);
       return all()
-        .filter(
-          ({ isOnBoard, sent }) =>
-            isOnBoard && words.every((word) => `${sent.title} ${sent.text}`.toLowerCase().includes(word)),
-        )
+        .filter(({ isOnBoard, sent }) => {
+          const text = `${sent.title} ${sent.text}`.toLowerCase();
+          return isOnBoard && words.every((word) => text.includes(word));
+        })
         .map((report) => ({
           ...summaryOf(report),
           details: report.sent.text,
