@@ -1,6 +1,7 @@
 import { backendOnline } from '#/core/requests/backendOnline';
 import type { UnsentWork } from '#/core/requests/unsentWork';
 import { type Message, message, t } from '#/i18n/messages';
+import { askToConfirm } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { CloudOff } from '#/ui/icons/icons';
 import { useMayLeaveKidProfile } from './pin/useMayLeaveKidProfile';
@@ -17,20 +18,17 @@ export function useMayLeaveAccount(): () => Promise<boolean> {
   const { showDialog } = useDialog();
 
   const mayLose = (unsent: readonly UnsentWork['name'][]) =>
-    new Promise<boolean>((resolve) =>
-      showDialog({
+    askToConfirm(
+      showDialog,
+      {
         title: t('Sign out and lose changes?'),
         message: t('Your latest changes have not reached your account, and signing out deletes them: {changes}.', {
           changes: unsent.map((name) => t(NAMES[name])).join(', '),
         }),
         icon: CloudOff,
         destructive: true,
-        actions: [
-          { label: t('Cancel'), onPress: () => resolve(false) },
-          { label: t('Sign out'), destructive: true, onPress: () => resolve(true) },
-        ],
-        onUnanswered: () => resolve(false),
-      }),
+      },
+      t('Sign out'),
     );
 
   return async () => {

@@ -9,7 +9,8 @@ import { openLink } from '#/platform/links';
 import { WIDE_HOVER_EFFECT } from '#/platform/views/viewStyles';
 import { Wordmark } from '#/ui/brand/Wordmark';
 import { NimboButton } from '#/ui/controls/NimboButton';
-import { type DialogRequest, useDialog } from '#/ui/dialogs/DialogProvider';
+import { askToConfirm } from '#/ui/dialogs/confirmation';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
@@ -53,16 +54,6 @@ export function AuthScreen() {
     onChangeText: (text: string) => setForm((before) => ({ ...before, [field]: text })),
   });
 
-  const ask = (question: DialogRequest, label: string) =>
-    new Promise<boolean>((resolve) => {
-      const { destructive = false } = question;
-      const actions = [
-        { label: t('Cancel'), onPress: () => resolve(false) },
-        { label, destructive, onPress: () => resolve(true) },
-      ];
-      showDialog({ ...question, actions, onUnanswered: () => resolve(false) });
-    });
-
   const send = async () => {
     const credentials = { email: form.email.trim(), password: form.password };
     setBusy(true);
@@ -93,7 +84,7 @@ export function AuthScreen() {
       ),
       icon: CloudOff,
     };
-    return ask({ ...question, destructive: true }, t('Continue'));
+    return askToConfirm(showDialog, { ...question, destructive: true }, t('Continue'));
   };
 
   const agreesToReplace = async (email: string): Promise<boolean> => {
@@ -111,10 +102,10 @@ export function AuthScreen() {
         message: hasDownloads ? `${replaced} ${aboutDownloads}` : replaced,
         icon: TriangleAlert,
       };
-      return ask({ ...question, destructive: true }, t('Replace and sign in'));
+      return askToConfirm(showDialog, { ...question, destructive: true }, t('Replace and sign in'));
     }
     const question = { title: t('Sign in without your downloads?'), message: aboutDownloads, icon: Download };
-    return !hasDownloads || ask(question, t('Sign in'));
+    return !hasDownloads || askToConfirm(showDialog, question, t('Sign in'));
   };
 
   const submit = async () => {

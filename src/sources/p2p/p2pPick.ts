@@ -2,6 +2,7 @@ import { createStore } from 'zustand';
 import type { AddonStream } from '#/addons/addonTypes';
 import { t } from '#/i18n/messages';
 import { PLAYER_ERRORS } from '#/playback/failures/playerErrors';
+import { askToConfirm } from '#/ui/dialogs/confirmation';
 import { isTorrentOnly } from '../ranking/streamOrdering';
 import type { ShowNotice } from '../sourceNotices';
 import type { P2pCancelToken } from './P2pSession';
@@ -16,20 +17,16 @@ type P2pPrepareResult =
   | { kind: 'play'; stream: AddonStream }
   | { kind: 'not-p2p' | 'refused' | 'declined' | 'no-sharers' | 'no-space' | 'failed' | 'cancelled' };
 
-/** Closing the dialog counts as a no. */
 export const askP2pConsent = (showNotice: ShowNotice): Promise<boolean> =>
-  new Promise((resolve) =>
-    showNotice({
+  askToConfirm(
+    showNotice,
+    {
       title: t('P2P streams'),
       message: t(
         'Your IP address is visible to other peers while you watch. You are responsible for what you play. You can turn this off anytime in Settings.',
       ),
-      actions: [
-        { label: t('Cancel'), onPress: () => resolve(false) },
-        { label: t('Turn on'), onPress: () => resolve(true) },
-      ],
-      onUnanswered: () => resolve(false),
-    }),
+    },
+    t('Turn on'),
   );
 
 /** Gets a playable URL for a chosen torrent, from a streaming server or else from the torrent engine. */

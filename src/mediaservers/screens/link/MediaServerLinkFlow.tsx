@@ -11,6 +11,7 @@ import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
 import { showSystemToast } from '#/platform/toast';
 import { NimboButton } from '#/ui/controls/NimboButton';
+import { askToConfirm } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { ShieldAlert } from '#/ui/icons/icons';
@@ -60,17 +61,10 @@ function useServerLink({ flavor, entry, onLinked }: LinkFlowProps) {
         hasAccount: () => auth.getState().isAuthenticated,
         showToast: showSystemToast,
         confirmPlainHttp: () =>
-          new Promise((resolve) =>
-            showDialog({
-              title: t('Not encrypted'),
-              message: MS_TEXT.httpNote,
-              icon: ShieldAlert,
-              actions: [
-                { label: t('Cancel'), onPress: () => resolve(false) },
-                { label: t('Continue'), onPress: () => resolve(true) },
-              ],
-              onUnanswered: () => resolve(false),
-            }),
+          askToConfirm(
+            showDialog,
+            { title: t('Not encrypted'), message: MS_TEXT.httpNote, icon: ShieldAlert },
+            t('Continue'),
           ),
       },
     ),
