@@ -96,6 +96,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     position,
     paused: () => !isRunning(engine.store.getState()),
     finished() {
+      // Unlike `progressAt`, accepts files much shorter than the title, since the server marks its own item.
       const { duration, endCountsFrom } = engine.store.getState();
       return position() >= endCountsFrom && isFinishedPosition(position(), duration, creditsSegmentsRef.current);
     },
