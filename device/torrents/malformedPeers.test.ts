@@ -64,6 +64,11 @@ test.each([
   expect(await phase()).toBe('searching');
 });
 
+test('a text of negative length does not stop the companion', async () => {
+  const { socket } = await meet(randomBytes(20).toString('hex'), ['\x14\0l-3:e', '\x04']);
+  await expect.poll(() => socket.destroyed).toBe(true);
+});
+
 const ONE_PIECE = `4:name1:a12:piece lengthi16384e6:pieces20:${'a'.repeat(20)}e`;
 test.each([
   ['too few pieces', `d6:lengthi500000e${ONE_PIECE}`],

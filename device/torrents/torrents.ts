@@ -67,7 +67,7 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
   }
 
   async function startClient(): Promise<WebTorrent> {
-    const { default: Client } = await import('webtorrent');
+    const { default: Client } = await import('./engine');
     // `lsd` (finds peers in the local network) and `utp` (a transport over UDP) are off, since an error in one of them
     // would end the whole torrent.
     const started = new Client({ maxConns: connections, lsd: false, utp: false });

@@ -1,3 +1,9 @@
+/** The decoder of all messages to the engine. */
+declare module 'bencode' {
+  const bencode: { decode: { position: number; buffer(): Buffer } };
+  export default bencode;
+}
+
 declare module 'webtorrent' {
   import type { EventEmitter } from 'node:events';
 
