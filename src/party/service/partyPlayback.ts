@@ -24,6 +24,7 @@ interface PlaybackServices {
   monotonicNow(): number;
   serverNow(): number;
   send: Send;
+  isConnected(): boolean;
   emit: PartyEvents['emit'];
   isHost(): boolean;
   myUserId(): string | null;
@@ -146,7 +147,8 @@ export function createPartyPlayback(services: PlaybackServices) {
       isBroadcasting = true;
       let last = { position: 0, at: 0 };
       broadcast.repeat(BROADCAST_MS, () => {
-        if (isGated() || shouldSkip?.()) return;
+        // Offline, the positions would queue up, and the backend would reject so many events at once.
+        if (!services.isConnected() || isGated() || shouldSkip?.()) return;
         const [paused, position, at] = [getPaused(), getPosition(), monotonicNow()];
         if (paused && at - last.at < PAUSED_BROADCAST_MS) return;
         // An engine that reopens its source briefly reports 0, which must not send the guests back to the start.

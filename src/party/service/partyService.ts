@@ -69,6 +69,7 @@ export function createWatchPartyService(services: PartyServices) {
     monotonicNow,
     serverNow: serverClock.serverNow,
     send,
+    isConnected: connection.isConnected,
     emit,
     isHost,
     myUserId,

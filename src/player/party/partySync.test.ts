@@ -107,11 +107,11 @@ test('a guest’s pause or play is kept when the host receives it only after rec
   expect(distance()).toBeLessThan(0.25);
 });
 
-test('a host whose computer has slept for minutes jumps to the others, who do not jump back', async () => {
+test('a host whose computer was offline for nine minutes jumps to the others, who do not jump back', async () => {
   const { pass, host, a, b, distance } = await watching();
   host.setNetwork(false);
   a.film.starved = true;
-  await pass(300_000);
+  await pass(540_000);
   const { position } = b.film;
   a.film.starved = false;
   host.setNetwork(true);
