@@ -219,7 +219,8 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
     const last = values.at(-1);
     const reply = typeof last === 'function' ? (last as Reply) : () => {};
     try {
-      limits.events.take(from.userId);
+      // Joins have their own limit. Older apps send minutes of queued positions before they rejoin.
+      if (event !== 'room:join') limits.events.take(from.userId);
       if (typeof event !== 'string' || !Object.hasOwn(MESSAGE_SCHEMAS, event)) return;
       const message = v.safeParse(MESSAGE_SCHEMAS[event as EventName], values[0], { abortEarly: true });
       if (message.success) handlers[event as EventName](from, message.output as never, reply);

@@ -148,6 +148,12 @@ test('a message sent after a change of networks arrives, though the old connecti
   expect(await host.newEvents()).toMatchObject([['room:chat', { text: 'back on mobile' }]]);
 });
 
+test('a host can rejoin right after hundreds of queued positions', async () => {
+  const { host, code } = await playingRoom();
+  for (let sent = 0; sent < 300; sent++) host.socket.emit('room:sync', { position: 50, paused: false, hostTs: 1 });
+  expect(await host.join(code)).toMatchObject({ room: { roomCode: code } });
+});
+
 test('a reloaded page is invited back, though its old connection still looks open', async () => {
   const { guest, code } = await playingRoom();
   const next = await guest.account.connect('party');
