@@ -94,16 +94,19 @@ export function createSimulatedParty(seed = 1) {
     function attempt() {
       if (line || !isWanted) return;
       if (!network.up) return void clock.after(3000, attempt);
-      const emit = (event: string, payload?: unknown) => carry('down', () => handlers.onEvent(event, wire(payload)));
+      const own = generation;
+      const emit = (event: string, payload?: unknown) => {
+        if (own === generation) carry('down', () => handlers.onEvent(event, wire(payload)));
+      };
       line = backend.connect({ userId: handlers.handshake().token, sessionId, emit });
       for (const [event, ...values] of queue.splice(0)) send(event, ...values);
       handlers.onConnect();
     }
-    function drop(how: 'closed' | 'lost' = 'lost') {
+    function drop(how: 'closed' | 'lost' | 'unnoticed' = 'lost') {
       const ended = line;
       if (!ended) return;
       line = null;
-      ended.end(how);
+      if (how !== 'unnoticed') ended.end(how);
       generation += 1;
       handlers.onDisconnect(how);
       clock.after(1000, attempt);
@@ -186,7 +189,7 @@ export function createSimulatedParty(seed = 1) {
     const reports: string[] = [];
     let token = userId;
     let seatChoice: SeatChoice = 'stay';
-    let drop = () => {};
+    let drop: ReturnType<typeof createSocket>['drop'] = () => {};
     const post = async (_path: string, body: unknown) => {
       try {
         const caller = { accountId: token, sessionId, profileId: null };
@@ -255,6 +258,8 @@ export function createSimulatedParty(seed = 1) {
         network.up = up;
         if (!up) drop();
       },
+      /** Reconnects through another network. To the backend, the old connection still looks open. */
+      switchNetwork: () => drop('unnoticed'),
       openPlayer(resumeAt = 0, episode = party.getState().media?.episode) {
         party.getState().setPlace('film');
         const { playback, film } = createEngine(options, resumeAt);

@@ -170,6 +170,35 @@ test('the room waits for a member who stalls, but not forever', async () => {
   expect(a.isPaused()).toBe(false);
 });
 
+test('the room waits for a host whose film ran out of data offline, without jumping back again and again', async () => {
+  const { pass, host, a, b, distance } = await watching();
+  host.setNetwork(false);
+  await pass(5000);
+  a.film.starved = true;
+  await pass(15_000);
+  host.setNetwork(true);
+  await pass(10_000);
+  const { position } = b.film;
+  await pass(15_000);
+  expect([b.isPaused(), b.film.position]).toEqual([true, position]);
+  a.film.starved = false;
+  await pass(5000);
+  expect([a.isPaused(), b.isPaused()]).toEqual([false, false]);
+  expect(distance()).toBeLessThan(0.25);
+});
+
+test('a stalled guest who changes networks holds up the room only until the film has loaded', async () => {
+  const { pass, guest, a, b } = await watching();
+  b.film.starved = true;
+  await pass(4000);
+  guest.switchNetwork();
+  await pass(7000);
+  expect(a.isPaused()).toBe(true);
+  b.film.starved = false;
+  await pass(3000);
+  expect([a.isPaused(), b.isPaused()]).toEqual([false, false]);
+});
+
 test('a member who joins while the others load starts with them', async () => {
   const { pass, arrive, answered, code, host, a, b } = await atTheGate();
   b.film.starved = true;
