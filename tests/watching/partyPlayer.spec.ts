@@ -227,21 +227,30 @@ test("a party resumes at the host’s position with the files chosen for it, and
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
-test('a guest is in sync again after 20 s offline, and both are told when the backend restarts', async ({
+test('a guest is told briefly that the host is offline, and is in sync again after 20 s offline; both are told when the backend restarts', async ({
   people,
   world,
 }) => {
   const { anna, ben } = await watchTogether(people, world, 'The Quiet Machine');
+  const reconnect = async ({ page, line }: Person) => {
+    line.mend();
+    // Browsers send this event when the network returns.
+    await page.evaluate(() => dispatchEvent(new Event('online')));
+    await expect(page.getByText('Connection lost. Reconnecting...')).toBeHidden();
+  };
+  anna.line.cut();
+  const hostIsOffline = ben.page.getByText('Host disconnected. Waiting for them to return.');
+  await expect(hostIsOffline).toBeVisible();
+  await expect(hostIsOffline).toBeHidden();
+  await reconnect(anna);
+
   ben.line.cut();
   await expect(ben.page.getByText('Connection lost. Reconnecting...')).toBeVisible();
   const { time } = await videoState(ben.page);
   await pressControl(anna.page, /10/);
   await expect.poll(async () => (await videoState(ben.page)).time, TIMEOUT).toBeGreaterThan(time + 20);
   expect(await measureDriftMs(anna, ben)).toBeGreaterThan(1000);
-  ben.line.mend();
-  // Browsers send this event when the network returns.
-  await ben.page.evaluate(() => dispatchEvent(new Event('online')));
-  await expect(ben.page.getByText('Connection lost. Reconnecting...')).toBeHidden();
+  await reconnect(ben);
   await expectInStep(anna, ben);
 
   // The dialog closes when the party ends.

@@ -19,7 +19,6 @@ const LINE_HEIGHT = 44;
 function useIsFresh(key: string | null, ms: number, alreadySeen: string | null = null): boolean {
   const [seen, setSeen] = useState(alreadySeen);
   useEffect(() => {
-    if (key === null) return;
     const timer = setTimeout(() => setSeen(key), ms);
     return () => clearTimeout(timer);
   }, [key, ms]);
@@ -48,6 +47,8 @@ export function PartyNoticePills({
   const participants = useWatchParty((party) => party.participants);
   const myUserId = useAuth(({ user }) => user?.id ?? null);
   const lostConnection = useWatchParty(lostConnectionText);
+  const connectionLost = useWatchParty((party) => party.connectionLost);
+  const isNewlyLost = useIsFresh(lostConnection, SYSTEM_NOTICE_MS);
 
   const system = useWatchParty((party) => party.chatMessages.findLast(({ kind }) => kind === 'system'));
   const showsSystem = useIsFresh(system?.id ?? null, SYSTEM_NOTICE_MS, system?.id);
@@ -61,7 +62,8 @@ export function PartyNoticePills({
   const showsRuntime = useIsFresh(comparedUri, RUNTIME_NOTICE_MS);
 
   const status = [
-    lostConnection,
+    // The film continues without the host, so that notice is brief.
+    (connectionLost || isNewlyLost) && lostConnection,
     holdNoticeText(stalledUserIds, participants, myUserId),
     correcting && t('Catching up…'),
   ].find(Boolean);
