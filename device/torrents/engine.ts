@@ -1,18 +1,21 @@
 import bencode from 'bencode';
 import WebTorrent from 'webtorrent';
 
+/** Several times what the largest torrent needs that `TorrentStream` accepts. */
+const MAX_ELEMENTS = 200_000;
 const { decode } = bencode;
-const decodeText = decode.buffer;
+const decodeElement = decode.next;
+let elements = 0;
 
 /**
- * Throws on a negative length, from which the engine's decoder goes back and reads the same text forever. Peers,
- * trackers and anyone who knows the engine's port can send one.
+ * Limits the elements of a message to the engine. Peers, trackers and anyone who knows the engine's port can send one.
+ * Millions of elements would stop the companion for many seconds, and a text of negative length forever: the decoder
+ * then goes back and reads it again.
  */
-decode.buffer = () => {
-  const start = decode.position;
-  const text = decodeText();
-  if (decode.position <= start) throw new Error('A length is negative');
-  return text;
+decode.next = () => {
+  elements = decode.position === 0 ? 1 : elements + 1;
+  if (elements > MAX_ELEMENTS) throw new Error('A message has too many elements');
+  return decodeElement();
 };
 
 export default WebTorrent;

@@ -1,6 +1,6 @@
 /** The decoder of all messages to the engine. */
 declare module 'bencode' {
-  const bencode: { decode: { position: number; buffer(): Buffer } };
+  const bencode: { decode: { position: number; next(): unknown } };
   export default bencode;
 }
 
