@@ -102,16 +102,16 @@ test.each([
   expect(performance.now() - began).toBeLessThan(1000);
 });
 
-test('one network address can try ten wrong sign-up codes, whatever accounts it makes, and others still sign up', async () => {
+test('one network address can try thirty wrong sign-up codes, whatever accounts it makes, and others still sign up', async () => {
   const verify = async (device: AccountDevice, code: string, from = '203.0.113.11') =>
     (await device.call('POST', '/auth/verify-email', { code }, { 'X-Forwarded-For': from })).status;
   const statuses: number[] = [];
-  for (let account = 0; account < 3; account++) {
+  for (let account = 0; account < 8; account++) {
     const device = await client.createAccount({ confirmed: false });
     const wrong = (await client.lastCode(device.email)) === '000000' ? '111111' : '000000';
     for (let guess = 0; guess < 4; guess++) statuses.push(await verify(device, wrong));
   }
-  expect(statuses).toEqual([...Array(10).fill(400), 429, 429]);
+  expect(statuses).toEqual([...Array(30).fill(400), 429, 429]);
   const newcomer = await client.createAccount({ confirmed: false });
   const code = await client.lastCode(newcomer.email);
   expect([await verify(newcomer, code), await verify(newcomer, code, '203.0.113.12')]).toEqual([429, 200]);

@@ -16,8 +16,11 @@ export type SendMail = (mail: { to: string; code: string }) => void;
 const CODE_LIFE_MS = 15 * 60_000;
 const BETWEEN_CODES_MS = 60_000;
 const MAX_PASSWORD_CODES = 20;
-/** Limits wrong codes per network address, since each new account, and each new code, brings further tries. */
-const WRONG_CODES = { limit: 10, windowMs: 15 * 60_000 };
+/**
+ * Limits wrong codes per network address, since each new account, and each new code, brings further tries. The limit is
+ * high enough for the typing errors of a family, which shares one address.
+ */
+const WRONG_CODES = { limit: 30, windowMs: 3_600_000 };
 
 export type EmailCodes = ReturnType<typeof createEmailCodes>;
 
