@@ -101,7 +101,7 @@ describe('saving', () => {
     ['played briefly in a party', 1800, { resumeTime: 600, sourceInfo: PARTY_PICK }],
     ['played briefly near its end in a party', 1800, { resumeTime: FILM_S - 50, sourceInfo: PARTY_PICK }],
     ['begun in a party', undefined, { resumeTime: 600, sourceInfo: PARTY_PICK }],
-  ])('a film that is %s saves nothing before it has played for a minute without a break', async (_, place, input) => {
+  ])('a film that is %s saves nothing until it has played a minute without a long pause', async (_, place, input) => {
     const { world, pass, send, setInput, finishAtEnd, saveProgressFinal } = scriptedPlayback(input);
     world.rowOfOther = place === undefined ? undefined : rowAt(place);
     for (let look = 1; look <= 2; look++) {
@@ -109,7 +109,7 @@ describe('saving', () => {
       await pass(50);
       send({ type: 'pause' });
       setInput({ sourceInfo: { ...PARTY_PICK, inParty: false } });
-      await pass(2);
+      await pass(40);
       finishAtEnd();
       saveProgressFinal();
       saveProgressFinal(rowAt(FILM_S));
@@ -138,12 +138,15 @@ describe('saving', () => {
     expect(world.saves[0]?.currentTime).toBeCloseTo(savedFrom, -1);
   });
 
-  test('after a minute of playing, a film in a party is saved like any other', async () => {
-    const { world, pass, finishAtEnd } = scriptedPlayback({ resumeTime: FILM_S - 70, sourceInfo: PARTY_PICK });
+  test('after a minute of playing with short pauses, a film in a party is saved like any other', async () => {
+    const { world, pass, send, finishAtEnd } = scriptedPlayback({ resumeTime: FILM_S - 70, sourceInfo: PARTY_PICK });
     world.rowOfOther = rowAt(1800);
     await pass(9);
     finishAtEnd();
     expect([world.saves, world.library]).toEqual([[], []]);
+    send({ type: 'pause' });
+    await pass(25);
+    send({ type: 'play' });
     await pass(55);
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });

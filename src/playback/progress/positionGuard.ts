@@ -7,6 +7,8 @@ import { trackedVideo } from './historyRow';
 export const SAVE_AFTER_S = 60;
 /** Smaller differences between positions are ignored, since the backend stores whole seconds. */
 const SAME_POSITION_S = 5;
+/** Shorter pauses don't restart the minute, since a party may pause more often, also for a member who is buffering. */
+const LONG_PAUSE_MS = 30_000;
 const AWAY_MS = 120_000;
 /** How long a device needs after start or wake-up to receive the history of other devices. */
 const CATCH_UP_MS = 30_000;
@@ -31,7 +33,7 @@ export function createPositionGuard(engine: EngineContext) {
     secondsToPlay = SAVE_AFTER_S;
   }
 
-  /** Restarts the minute, since the film must play without a pause before its position is saved. */
+  /** Restarts the minute, since the film must play without a long pause before its position is saved. */
   function interrupt(): void {
     if (secondsToPlay > 0) wait();
   }
@@ -66,7 +68,10 @@ export function createPositionGuard(engine: EngineContext) {
 
   return {
     wait,
-    /** Whether the film may be marked as finished. Doesn't depend on the history from other devices. */
+    /**
+     * Whether the film may be marked as finished. If another device has changed the history, the film must play for a
+     * minute first, and may jump to the newer position. Doesn't wait for history that may still arrive.
+     */
     isAccepted,
     /**
      * Whether a position may be saved. Also waits for history from other devices, where the film may have played
@@ -80,9 +85,11 @@ export function createPositionGuard(engine: EngineContext) {
     onSecond(): void {
       // Detects a long pause or sleep before `playedAt` is updated.
       isAccepted();
-      if (!isRunning(engine.state)) interrupt();
-      else if (!engine.state.buffering) {
-        playedAt = engine.now().wall;
+      const { wall } = engine.now();
+      if (!isRunning(engine.state)) {
+        if (wall - playedAt > LONG_PAUSE_MS) interrupt();
+      } else if (!engine.state.buffering) {
+        playedAt = wall;
         secondsToPlay = Math.max(0, secondsToPlay - 1);
       }
     },
