@@ -1,8 +1,8 @@
 import { CommonActions } from '@react-navigation/native';
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { abortSignalWhile } from '#/core/abortSignalWhile';
 import { t } from '#/i18n/messages';
-import { openLobby } from '#/party/openLobby';
+import { onLobbyOpening, openLobby } from '#/party/openLobby';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { hideSystemBars } from '#/playback/view/systemUi';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
@@ -47,6 +47,9 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
     playback.finishAtEnd();
     playback.saveProgressFinal();
   }
+  // The lobby also opens from outside the player, such as from an invite shown over the film.
+  const saveBeforeLobby = useEffectEvent(saveProgress);
+  useEffect(() => onLobbyOpening(() => saveBeforeLobby()), []);
 
   const close = (go: () => void) =>
     leave(async () => {
@@ -110,11 +113,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
         saveProgress();
         replaceWithSources(params);
       }),
-    backToLobby: () =>
-      leave(() => {
-        saveProgress();
-        openLobby();
-      }),
+    backToLobby: () => leave(openLobby),
     /** Returns to the sources screen that opened the player, or replaces the player with a new sources screen. */
     backToSources: (params: StreamsRouteParams) =>
       leave(() => {

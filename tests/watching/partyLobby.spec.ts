@@ -14,6 +14,7 @@ import {
   pressControl,
   pressPlay,
   sourceRow,
+  videoState,
 } from '../pages/playerPage';
 import { linkServer } from '../pages/serverPages';
 import { planStreams } from '../pages/sourcesPage';
@@ -187,8 +188,17 @@ test('a guest asks to join, is admitted and chats; an invite is shown over a fil
   await expect(shown(anna, 'ben accepted your friend request')).toBeVisible();
   await button(anna, 'ben Invite').click();
   await expect(shown(ben, 'anna invited you')).toBeVisible();
+  const { time } = await videoState(ben);
   await button(ben, 'Join').click();
   await expect(tab(ben, 'Room (2)')).toBeVisible();
+  // The account gets the position at which the invite closed the film.
+  const { profileId } = guest.account;
+  await expect
+    .poll(async () => {
+      const { data } = await guest.account.request('GET', `/sync/snapshot?profileId=${profileId}`);
+      return data.history[0]?.currentTime;
+    })
+    .toBeGreaterThanOrEqual(Math.floor(time));
   await expect(shown(ben, 'anna invited you')).toHaveCount(0);
   await expect(ben.locator('video')).toHaveCount(0);
 
