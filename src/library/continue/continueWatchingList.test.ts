@@ -56,6 +56,7 @@ test('episodes that the series no longer has are not the farthest', () => {
   expect(listOf([second(left(1, 1)), seen(7, 9)])).toEqual(['tt7 2x1']);
   expect(listOf([left(5, 1), second(left(1, 3)), seen(7, 9)])).toEqual(['tt7 2x1']);
   expect(listOf([seen(8, 1), left(7, 9)])).toEqual([]);
+  expect(listOf([second(seen(2, 1)), second(seen(1, 2)), left(6, 9)])).toEqual([]);
   expect(listOf([second(left(1, 1)), second(seen(2, 5))])).toEqual([]);
   // Playing an earlier episode does not replace the newest one.
   expect(listOf([left(5, 1), left(8, 3)])).toEqual(['tt7 1x8']);

@@ -107,11 +107,12 @@ function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
 
 /**
  * Keys of history rows whose episodes were renumbered, for example because the catalogue merged two seasons. A row
- * counts as renumbered if `videos` lacks its episode, and the row is watched or older than that of the farthest listed
- * episode.
+ * counts as renumbered if `videos` lacks its episode, and the row is older than that of the farthest listed episode, or
+ * both are watched.
  *
- * The episode right after the last listed one never counts, since it may just be too new to be listed. If no listed
- * episode was started, no row counts: the history then has the numbers of another catalogue.
+ * Other unlisted episodes may just be too new to be listed: the one right after the last listed episode, and those that
+ * were watched after the farthest listed one was left unfinished. If no listed episode was started, no row counts: the
+ * history then has the numbers of another catalogue.
  */
 function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[]): ReadonlySet<string> {
   const positions = positionsIn(videos);
@@ -127,7 +128,8 @@ function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[
   const wentOnAt = parseTime(farthest.watchedAt) ?? 0;
   const tooNew = Math.max(...[...positions].filter(Number.isFinite)) + 1;
   const isGone = (row: HistoryItem) =>
-    positionOf(row) !== tooNew && (isWatchedRow(row) || wentOnAt > (parseTime(row.watchedAt) ?? 0));
+    positionOf(row) !== tooNew &&
+    (wentOnAt > (parseTime(row.watchedAt) ?? 0) || (isWatchedRow(row) && isWatchedRow(farthest)));
   return new Set(unlisted.filter(isGone).map(historyItemKey));
 }
 
