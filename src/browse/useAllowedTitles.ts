@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { mapWithConcurrency } from '#/addons/catalogs/mapWithConcurrency';
 import { catalogService, type KidBlock } from '#/addons/titles/catalogService';
 import { isKidGenre, isKidSafeMeta } from '#/addons/titles/kidSafe';
+import { mapWithConcurrency } from '#/core/mapWithConcurrency';
 import { backendOnline } from '#/core/requests/backendOnline';
 import { useWhenOnline } from '#/core/requests/useWhenOnline';
 

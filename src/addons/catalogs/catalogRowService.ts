@@ -1,5 +1,6 @@
 import { type ProfileService, profileService } from '#/account/profileService';
 import { systemClock, withinBudget } from '#/core/clock';
+import { mapWithConcurrency } from '#/core/mapWithConcurrency';
 import { type Cacheable, createAddonCache } from '../addonCache';
 import { type AddonService, addonService, isReceivingCatalog } from '../addonService';
 import type { CatalogItem, CatalogRow, InstalledAddon } from '../addonTypes';
@@ -11,10 +12,9 @@ import { isBroadcastType, isMovieOrSeriesType } from '../titles/titleTypes';
 import { genresOf } from './catalogChoices';
 import { type CatalogPage, type CatalogPosition, EMPTY_CATALOG_PAGE, loadMoreCatalogPages } from './catalogPaging';
 import { buildCatalogRows, type CatalogExtraValues } from './catalogRows';
-import { mapWithConcurrency } from './mapWithConcurrency';
+import { scheduleRows } from './rowScheduler';
 import { rankSearchResults } from './searchRanking';
 
-const ROWS_AT_A_TIME = 6;
 const DEFAULT_TTL = 600;
 const SEARCH_POLICY = { ttl: 300, staleRevalidate: 0, staleError: 0 };
 const NOT_KEPT = { ...SEARCH_POLICY, ttl: 0 };
@@ -219,11 +219,7 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
       onRow: OnRow,
       whenVisible: () => Promise<void>,
     ): Promise<{ failed: number }> =>
-      mapWithConcurrency(rows, ROWS_AT_A_TIME, (row) => readRowStart(row, onRow, whenVisible), {
-        ownerOf: ({ baseUrl }) => baseUrl,
-        isReceiving: isReceivingCatalog,
-        whenVisible,
-      }),
+      scheduleRows(rows, (row) => readRowStart(row, onRow, whenVisible), isReceivingCatalog, whenVisible),
 
     /**
      * Calls `onPartial` with the ranked results so far after each catalogue that has any. Throws

@@ -3,6 +3,7 @@ import { type Cacheable, createAddonCache } from '#/addons/addonCache';
 import type { AddonMeta } from '#/addons/addonTypes';
 import type { CatalogService } from '#/addons/titles/catalogService';
 import { createLatestRun } from '#/core/latestRun';
+import { mapWithConcurrency } from '#/core/mapWithConcurrency';
 import type { KeyValueStorage } from '#/core/storage';
 import { asRecord, isRecord } from '#/core/values/records';
 import { localDayKey } from '#/core/values/times';
@@ -68,23 +69,18 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
     const earlier = Object.fromEntries(ids.flatMap((id) => (held[id] ? [[id, held[id]]] : [])));
     const hasEarlier = Object.keys(earlier).length > 0;
     const startedAt = now();
-    const waiting = [...ids];
     const fetched: Record<string, AgendaSeries> = {};
     store.setState({ failed: false, ...(!hasEarlier && { loading: true }) });
 
-    async function work(): Promise<void> {
-      for (let id = waiting.shift(); id !== undefined; id = waiting.shift()) {
-        // A series that fails to load, or has no episodes now, keeps its earlier ones.
-        const meta = await results.get(id, () => fetchSeries(id)).catch(() => null);
-        if (!isCurrent()) return;
-        if (!meta) continue;
-        const videos = meta.videos?.length ? meta.videos : held[id]?.videos;
-        fetched[id] = { id, name: meta.name ?? '', poster: meta.poster, videos };
-        if (!hasEarlier && now() - startedAt > TIMEOUT_MS) store.setState({ metas: { ...fetched }, loading: false });
-      }
-    }
-
-    await Promise.all(Array.from({ length: AT_A_TIME }, work));
+    await mapWithConcurrency(ids, AT_A_TIME, async (id) => {
+      if (!isCurrent()) return;
+      // A series that fails to load, or has no episodes now, keeps its earlier ones.
+      const meta = await results.get(id, () => fetchSeries(id)).catch(() => null);
+      if (!meta || !isCurrent()) return;
+      const videos = meta.videos?.length ? meta.videos : held[id]?.videos;
+      fetched[id] = { id, name: meta.name ?? '', poster: meta.poster, videos };
+      if (!hasEarlier && now() - startedAt > TIMEOUT_MS) store.setState({ metas: { ...fetched }, loading: false });
+    });
     if (!isCurrent()) return;
     // An empty `ids` keeps the known series, since the library may still be loading.
     const metas = ids.length > 0 ? { ...earlier, ...fetched } : held;

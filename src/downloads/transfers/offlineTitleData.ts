@@ -1,5 +1,5 @@
-import { mapWithConcurrency } from '#/addons/catalogs/mapWithConcurrency';
 import { isKidSafeMeta } from '#/addons/titles/kidSafe';
+import { mapWithConcurrency } from '#/core/mapWithConcurrency';
 import type { DownloadRequest } from '../downloadTypes';
 import type { ManagerServices } from './managerServices';
 import { createPosterCopies } from './posterCopies';

@@ -1,7 +1,7 @@
 import { profileService } from '#/account/profileService';
-import { mapWithConcurrency } from '#/addons/catalogs/mapWithConcurrency';
 import { catalogService } from '#/addons/titles/catalogService';
 import { isKidGenre, isKidSafeMeta } from '#/addons/titles/kidSafe';
+import { mapWithConcurrency } from '#/core/mapWithConcurrency';
 import type { MediaServerClient } from '../../client/mediaServerClient';
 import type { ServerItemQuery } from '../../client/serverLibrary';
 import { resolveServerImdb, withResolvedImdb } from '../../play/serverImdb';
