@@ -57,6 +57,11 @@ export function downloadErrorMessage(error: string | undefined, errorCode?: numb
   return MESSAGES.find(([fits]) => fits(failure))?.[1]() ?? t('Download failed. Tap retry.');
 }
 
+export const fileMissingText = () => ({
+  title: t('File missing'),
+  message: t('This download is no longer on your device.'),
+});
+
 /** Removes URLs from an error's text, since a source's URL works like a password. */
 export const redactUrls = (text: string): string => text.replace(/\b[a-z][a-z\d+.-]*:\/\/\S*/gi, '<url>');
 

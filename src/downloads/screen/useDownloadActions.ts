@@ -8,6 +8,7 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { AlertTriangle, Trash2, WifiOff } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { useDownloadsStore } from '../DownloadProvider';
+import { fileMissingText } from '../downloadErrors';
 import type { DownloadGroup } from '../downloadPresentation';
 import { type DownloadRecord, titleRouteParams } from '../downloadTypes';
 
@@ -27,11 +28,7 @@ export function useDownloadActions() {
     if (!navigation.isFocused()) return;
     if (!saved) {
       reportOperationFailure('other', 'download_play', { type: 'missing', code: 'file' });
-      showDialog({
-        title: t('File missing'),
-        message: t('This download is no longer on your device.'),
-        icon: AlertTriangle,
-      });
+      showDialog({ ...fileMissingText(), icon: AlertTriangle });
       return;
     }
     navigation.navigate('Player', {

@@ -7,6 +7,7 @@ import { isLiveTvType } from '#/addons/titles/titleTypes';
 import { fetchNetworkState } from '#/core/network';
 import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { useDownloads, useDownloadsStore } from '#/downloads/DownloadProvider';
+import { fileMissingText } from '#/downloads/downloadErrors';
 import { t } from '#/i18n/messages';
 import { useMediaServers } from '#/mediaservers/useMediaServers';
 import { NimboButton } from '#/ui/controls/NimboButton';
@@ -97,11 +98,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
     const saved = await downloads.getState().getExistingDownload(key);
     if (saved?.filePath) return streams.choose(downloadedRow(saved.filePath));
     endPlayAttempt('offline_missing');
-    showNotice({
-      title: t('File missing'),
-      message: t('This download is no longer on your device.'),
-      mark: 'alert',
-    });
+    showNotice({ ...fileMissingText(), mark: 'alert' });
   };
 
   return (
