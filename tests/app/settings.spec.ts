@@ -95,9 +95,11 @@ test("Home uses the row editor's and theme's settings, also after a restart", as
     .toEqual([true, true, true]);
   await page.setViewportSize({ width: 412, height: 915 });
   await expect(button(page, 'Move Continue Watching up')).toBeDisabled();
-  await toggle(page, series).click();
-  await toggle(page, movies).click();
   await press(page, `Move ${third} up`);
+  // This row is now where the moved one was. Its switch is beside the place of the last press, but must still react.
+  await toggle(page, series).click({ position: { x: 34, y: 10 } });
+  await expect(toggle(page, series)).toBeChecked();
+  await toggle(page, movies).click();
   // The moved row stays under the finger, so that a second tap doesn't move another one.
   const names = () => switches.evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel));
   const before = await names();

@@ -4,6 +4,8 @@ import { elementOf } from '../views/elementOf';
 export const DOUBLE_TAP_MS = 350;
 const DOUBLE_TAP_WIDTH = 40;
 const NEXT_PRESS_MS = 2000;
+/** Narrower than a double tap, since two seconds are enough to press the control beside the first one on purpose. */
+const NEXT_PRESS_WIDTH = 24;
 
 const controlOf = (target: Element | null) => target?.closest('button, input, [tabindex]') ?? null;
 
@@ -34,11 +36,11 @@ function stop(event: Event): void {
 /** Uses the event's `timeStamp`, since a busy phone may dispatch a tap much later. */
 function onPressStart(event: MouseEvent): void {
   const { clientX: x, clientY: y, timeStamp } = event;
-  const isNear = Math.hypot(x - last.x, y - last.y) < DOUBLE_TAP_WIDTH;
+  const distance = Math.hypot(x - last.x, y - last.y);
   const sinceLastMs = timeStamp - last.at;
   // For a mouse, `detail` counts clicks by the system's double-click settings.
-  isSecond = isFinger ? isNear && sinceLastMs < DOUBLE_TAP_MS : event.detail > 1;
-  if (!isNear || sinceLastMs > NEXT_PRESS_MS) moved = undefined;
+  isSecond = isFinger ? distance < DOUBLE_TAP_WIDTH && sinceLastMs < DOUBLE_TAP_MS : event.detail > 1;
+  if (distance > NEXT_PRESS_WIDTH || sinceLastMs > NEXT_PRESS_MS) moved = undefined;
   isIgnored = mustIgnore();
   const control = controlOf(event.target as Element);
   if (isIgnored) stop(event);
