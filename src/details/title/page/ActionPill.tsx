@@ -43,7 +43,7 @@ const themedStyles = themed((colors) => ({
     alignItems: 'center',
     justifyContent: 'center',
     gap: 6,
-    paddingHorizontal: 8,
+    paddingHorizontal: 3,
     borderRadius: radius.full,
     backgroundColor: colors.buttonSlate,
   },
