@@ -7,6 +7,7 @@ import { horizontalOffsetOf } from '#/platform/input/focus';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { useDetailsLayout } from './detailsLayout';
 import { seasonPillScrollX } from './episodes/titleEpisodes';
 
 export interface SeasonTab {
@@ -29,9 +30,10 @@ const TAB_HEIGHT = 36;
 /** Space for the focus ring. */
 const FOCUS_ROOM = 4;
 
-/** Scrollable season tabs, with the current one centred. */
+/** Scrollable season tabs, with the current one centred. Like rows of cards, they extend to the window's edge. */
 export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) {
   const styles = useThemedStyles(themedStyles);
+  const { edge } = useDetailsLayout();
   const isStill = useReducedMotion();
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
   const currentTab = useRef<ComponentRef<typeof View>>(null);
@@ -64,6 +66,7 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
         if (nativeEvent.pointerType === 'mouse') setHoverOffset(horizontalOffsetOf(scroller.current));
       }}
       onPointerLeave={() => setHoverOffset(null)}
+      style={{ marginHorizontal: -edge }}
     >
       <ScrollView
         ref={scroller}
@@ -77,8 +80,8 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
         }}
         onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
         onContentSizeChange={setContentWidth}
-        style={{ margin: -FOCUS_ROOM }}
-        contentContainerStyle={[styles.tabs, { padding: FOCUS_ROOM }]}
+        style={{ marginVertical: -FOCUS_ROOM }}
+        contentContainerStyle={[styles.tabs, { paddingVertical: FOCUS_ROOM, paddingHorizontal: edge }]}
       >
         {tabs.map(({ season, label, mark, markText }) => (
           <View key={season} ref={season === current ? currentTab : undefined}>
