@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import type WebTorrent from 'webtorrent';
+import { sizeText } from './addons/releases';
 import { createStreamAddon } from './addons/streams';
 import type { FilmStore } from './films/filmStore';
 import { type Playable, playable } from './library/playables';
@@ -38,7 +39,7 @@ export function createTorrents(films: FilmStore) {
         hashOfFilm.delete(film.key);
         throw error;
       });
-      const title = `${film.releaseName}.${TAIL}\n👤 1 💾 8 MB`;
+      const title = `${film.releaseName}.${TAIL}\n👤 1 ${sizeText(film, 'torrent')}`;
       return { streams: [{ name: 'Hive\n480p', title, infoHash, fileIdx: 0, sources: [`tracker:${origin}/tracker`] }] };
     },
   );

@@ -12,14 +12,11 @@ interface Release {
   note?: string;
 }
 
-/** Approximate sizes of the real files. The app treats a source with a wrong size as a placeholder. */
-const SIZES: Record<Release['served'], string> = {
-  mp4: '8 MB',
-  mkv: '10 MB',
-  webm: '12 MB',
-  hls: '8 MB',
-  torrent: '8 MB',
-};
+/** Megabytes per minute of the real files. A format has the same bit rate for every film. */
+const MB_PER_MINUTE: Record<Release['served'], number> = { mp4: 4, mkv: 4.7, webm: 4.6, hls: 4.2, torrent: 4 };
+
+export const sizeText = (film: Playable, served: Release['served']): string =>
+  `💾 ${Math.round((film.seconds / 60) * MB_PER_MINUTE[served])} MB`;
 
 /** Releases whose names state the quality and format that are really sent. The first one is rendered fastest. */
 export const PLAIN_RELEASES: Release[] = [
@@ -75,7 +72,7 @@ export const ATTIC_RELEASES: Release[] = [
 
 function asStream(release: Release, film: Playable, addon: string, origin: string) {
   const fileName = `${film.releaseName}.${release.tail}`;
-  const details = [release.seeders ? `👤 ${release.seeders}` : '', `💾 ${SIZES[release.served]}`, release.note ?? ''];
+  const details = [release.seeders ? `👤 ${release.seeders}` : '', sizeText(film, release.served), release.note ?? ''];
   const stream = {
     name: `${addon}\n${release.label}`,
     title: `${fileName}\n${details.filter(Boolean).join(' ')}`,

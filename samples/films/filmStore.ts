@@ -18,7 +18,8 @@ const KEPT_FILMS = 40;
 
 export const TEST_CARD_SECONDS = 120;
 
-const VIDEO = '-c:v libx264 -preset superfast -crf 28 -profile:v main -pix_fmt yuv420p -g 48 -sc_threshold 0'.split(
+/** A bit rate instead of a quality, since the add-ons state a film's size before it is rendered. */
+const VIDEO = '-c:v libx264 -preset superfast -b:v 430k -profile:v main -pix_fmt yuv420p -g 48 -sc_threshold 0'.split(
   ' ',
 );
 const AUDIO = '-c:a aac -aac_coder fast -b:a 96k -ar 44100'.split(' ');

@@ -42,7 +42,7 @@ test("the add-ons' source counts update, 4K comes first, and a played film is in
   await enterWith(page, world, ['cinemeta', 'reel', 'attic']);
   await pressPlay(page, FILM);
   await expect(described(page, 'The Attic, still checking')).toBeDisabled();
-  await expect.poll(() => topRow(page)).toMatch(/^4K10 MB.*REMUX/);
+  await expect.poll(() => topRow(page)).toMatch(/^4K14 MB.*REMUX/);
   // This add-on has a third source, which isn't counted, since another add-on offers the same link.
   await expect(described(page, 'The Attic, 2 sources')).toBeEnabled();
   await expectAccessible(page);
