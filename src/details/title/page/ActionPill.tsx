@@ -43,7 +43,6 @@ const themedStyles = themed((colors) => ({
     alignItems: 'center',
     justifyContent: 'center',
     gap: 6,
-    paddingHorizontal: 3,
     borderRadius: radius.full,
     backgroundColor: colors.buttonSlate,
   },

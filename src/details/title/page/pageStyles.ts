@@ -23,14 +23,14 @@ const menu = { width: ACTION_HEIGHT, height: ACTION_HEIGHT };
 const sharedLine = StyleSheet.create({
   row,
   play: { minWidth: 84, height: ACTION_HEIGHT },
-  pill: { flex: 1, minWidth: 0, height: ACTION_HEIGHT },
+  pill: { flex: 1, minWidth: 0, height: ACTION_HEIGHT, paddingHorizontal: 3 },
   menu,
 });
 
 const freeLine = StyleSheet.create({
   row: { ...row, justifyContent: 'center' },
   play: { minWidth: 104, height: ACTION_HEIGHT },
-  pill: { minWidth: 126, height: ACTION_HEIGHT },
+  pill: { minWidth: 126, height: ACTION_HEIGHT, paddingHorizontal: 16 },
   menu,
 });
 
