@@ -28,7 +28,7 @@ export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; o
     const question = {
       title: t('Remove from library?'),
       message: t(
-        'This removes “{title}” from your library. If it is a favorite or marked watched, it stays in those rows.',
+        'This removes “{title}” from your library. If it is a favourite or marked watched, it stays in those rows.',
         { title },
       ),
       icon: Trash2,
