@@ -54,11 +54,11 @@ export const pipeFor = (folder: string, what: string) => `\\\\.\\pipe\\kinzo-${n
 /** A socket path in another folder, to which only this user can write. The same for all processes of the user. */
 function pathElsewhere(folder: string, what: string): string {
   const user = process.getuid?.();
-  const place = `/tmp/kinzo-${user}`;
-  mkdirSync(place, { recursive: true, mode: 0o700 });
-  const { uid, mode } = lstatSync(place);
-  if (uid !== user || (mode & 0o077) !== 0) throw new Error(`${place} belongs to somebody else`);
-  return join(place, `${nameOf(folder)}-${what}.sock`);
+  const lockFolder = `/tmp/kinzo-${user}`;
+  mkdirSync(lockFolder, { recursive: true, mode: 0o700 });
+  const { uid, mode } = lstatSync(lockFolder);
+  if (uid !== user || (mode & 0o077) !== 0) throw new Error(`${lockFolder} belongs to somebody else`);
+  return join(lockFolder, `${nameOf(folder)}-${what}.sock`);
 }
 
 async function acquireAt(path: string): Promise<LockOwner | Other> {

@@ -105,8 +105,8 @@ export function insightsReport(input: ReportInput) {
   );
   const parts = all.filter(({ day }) => isInWindow(day));
   const byDay = new Map(ranked(all, ({ day }) => [day]));
-  const dailyActivity = Array.from({ length: daysBetween(first, today) + 1 }, (_, place) => {
-    const date = addDays(first, place);
+  const dailyActivity = Array.from({ length: daysBetween(first, today) + 1 }, (_, index) => {
+    const date = addDays(first, index);
     return { date, seconds: byDay.get(date) ?? 0 };
   });
 

@@ -47,17 +47,17 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       const kept = records.get(profileId, keyOfSave(body));
       let row = mergeSave(body, kept, isoTime(clock.now()));
       const savedAt = watchedTime(row);
-      const place = row.isMark ? unfinishedRewatch(row) : undefined;
+      const unfinished = row.isMark ? unfinishedRewatch(row) : undefined;
       const takenBackAt = deletions.markTakenBackAt(origin, profileId, row);
       // The device may not know yet that the mark was removed. The title's new position is then saved without the mark.
-      if (place && takenBackAt > 0 && !kept?.isMark) row = place;
+      if (unfinished && takenBackAt > 0 && !kept?.isMark) row = unfinished;
       else if (row.isMark && savedAt < takenBackAt) return { ignoredReason: 'stale_delete_tombstone' };
       if (deletions.isDeletedSince(origin, profileId, row)) return { ignoredReason: 'stale_delete_tombstone' };
       if (kept && watchedTime(kept) > savedAt) {
         // An older save, for example from a tablet that was offline, arrives after the title was marked as watched. An
         // unfinished position is stored in the mark's row as `placeBefore`. A finished viewing replaces the mark.
-        const isCovered = kept.isMark && place && !deletions.isDeletedSince(origin, profileId, place);
-        if (isCovered) records.save(origin, profileId, [{ ...kept, placeBefore: place }]);
+        const isCovered = kept.isMark && unfinished && !deletions.isDeletedSince(origin, profileId, unfinished);
+        if (isCovered) records.save(origin, profileId, [{ ...kept, placeBefore: unfinished }]);
         else if (kept.isMark && !row.isMark) {
           const markedAt = isoTime(touchedTime(kept));
           records.save(origin, profileId, [unfinishedRewatch(kept) ? withoutMark(kept) : { ...row, markedAt }]);
@@ -66,7 +66,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       }
       if (body.isMark && kept && isWatched(kept) && !kept.isMark) {
         // The title was already watched in a player, so only the time of the mark is stored.
-        if (!place) {
+        if (!unfinished) {
           records.markAgain(origin, profileId, kept, savedAt);
           return { ignoredReason: 'already_watched', row: kept };
         }

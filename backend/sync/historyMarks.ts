@@ -6,7 +6,7 @@ import {
   type HistoryRow,
   isWatched,
   keyOf,
-  placeBeforeMark,
+  progressBeforeMark,
   rowKey,
   unfinishedRewatch,
   watchedTime,
@@ -26,8 +26,9 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
         row?.isMark &&
         ((begun && !isMarkedSince) || records.untouchedSince(origin, profileId, [row], at).length > 0)
       ) {
-        const place = begun ?? row.placeBefore;
-        if (place && !deletions.isDeletedSince(origin, profileId, place)) records.save(origin, profileId, [place]);
+        const restored = begun ?? row.placeBefore;
+        if (restored && !deletions.isDeletedSince(origin, profileId, restored))
+          records.save(origin, profileId, [restored]);
         else records.remove(origin, profileId, [row]);
       }
       // The device has already removed the row locally, and has to fetch it again.
@@ -38,7 +39,7 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
   /** The episodes are dated one millisecond apart, as devices do it, and always later than the row they replace. */
   function markedRows(profileId: string, { imdbId, episodes, title, poster }: EpisodeMarks, at: number): HistoryRow[] {
     const updatedAt = isoTime(clock.now());
-    return episodes.map(({ season, episode, runtimeSeconds: seconds }, place) => {
+    return episodes.map(({ season, episode, runtimeSeconds: seconds }, index) => {
       const kept = records.get(profileId, rowKey(imdbId, season, episode));
       return {
         imdbId,
@@ -47,10 +48,10 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
         episode,
         progress: 100,
         isMark: true,
-        ...placeBeforeMark(kept),
+        ...progressBeforeMark(kept),
         currentTime: seconds ?? 0,
         ...(seconds && { duration: seconds, progressSeconds: seconds, durationSeconds: seconds }),
-        watchedAt: isoTime(Math.max(at + place, watchedTime(kept) + 1)),
+        watchedAt: isoTime(Math.max(at + index, watchedTime(kept) + 1)),
         updatedAt,
         title: title || null,
         poster: poster || null,
@@ -84,14 +85,14 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
         return takeBack(origin, profileId, keys, at);
       }
       const rows = markedRows(profileId, body, at);
-      const changed = rows.filter((row, place) => {
+      const changed = rows.filter((row, index) => {
         const kept = records.get(profileId, keyOf(row));
         if (!kept) return true;
         if (watched && isWatched(kept)) {
-          records.markAgain(origin, profileId, kept, at + place);
+          records.markAgain(origin, profileId, kept, at + index);
           return false;
         }
-        return records.untouchedSince(origin, profileId, [kept], watched ? at + place : at).length > 0;
+        return records.untouchedSince(origin, profileId, [kept], watched ? at + index : at).length > 0;
       });
       if (watched) return saveMarks(origin, profileId, changed);
       for (const row of rows) deletions.note(origin, profileId, `row ${keyOf(row)}`, at);

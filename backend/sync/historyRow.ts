@@ -64,7 +64,7 @@ export function unfinishedRewatch(row: HistoryRow): HistoryRow | undefined {
 }
 
 /** What removing a new mark will restore: `kept` if it is unfinished, else the row that an earlier mark has stored. */
-export function placeBeforeMark(kept: HistoryRow | undefined): Pick<HistoryRow, 'placeBefore'> {
+export function progressBeforeMark(kept: HistoryRow | undefined): Pick<HistoryRow, 'placeBefore'> {
   const placeBefore = kept && !isWatched(kept) ? kept : kept?.placeBefore;
   return placeBefore ? { placeBefore } : {};
 }

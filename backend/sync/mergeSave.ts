@@ -1,6 +1,6 @@
 import { parseTime } from '../clock';
 import { httpError } from '../http/httpError';
-import { type HistoryRow, isWatched, keyOf, placeBeforeMark, WATCHED_RATIO } from './historyRow';
+import { type HistoryRow, isWatched, keyOf, progressBeforeMark, WATCHED_RATIO } from './historyRow';
 import type { HistorySave } from './syncBodies';
 
 function titleOf({ imdbId, mediaType: type, season, episode }: HistorySave) {
@@ -39,7 +39,7 @@ export function mergeSave(body: HistorySave, before: HistoryRow | undefined, now
     ...('nextEp' in next && { nextEp: next.nextEp, nextSeas: next.nextSeas ?? null }),
     isSeriesFinale: next.isSeriesFinale === true,
     isMark,
-    ...(isMark && placeBeforeMark(before)),
+    ...(isMark && progressBeforeMark(before)),
     ...(animeRef !== undefined && { animeRef }),
   };
   for (const field of ['subtitleId', 'subtitleOffset', 'audioTrackId'] as const) {

@@ -31,14 +31,14 @@ export async function pathInDownloads(folder: string, name: string): Promise<str
   return path;
 }
 
-/** Mount point of the disk that holds `place`, or would hold it if `place` doesn't exist yet. */
-async function mountPointOf(place: string): Promise<string> {
+/** Mount point of the disk that holds `target`, or would hold it if `target` doesn't exist yet. */
+async function mountPointOf(target: string): Promise<string> {
   const diskOf = (path: string) =>
     stat(path).then(
       ({ dev }) => dev,
       () => null,
     );
-  let mountPoint = resolve(place);
+  let mountPoint = resolve(target);
   for (let disk = await diskOf(mountPoint); ; ) {
     const above = dirname(mountPoint);
     if (above === mountPoint) return disk === null ? '' : mountPoint;

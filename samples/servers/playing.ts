@@ -156,8 +156,8 @@ export function playingRoutes(server: ServerState, films: FilmStore): Hono {
     if (!Number.isInteger(positionTicks)) refuse(400);
     const share = positionTicks / TICKS_PER_SECOND / secondsOf(server, item);
     if (context.req.param('event') && !Failed) {
-      const place = { positionTicks: share < BEGUN ? 0 : positionTicks };
-      server.setWatched(userId, item.id, share > PLAYED ? { isPlayed: true, positionTicks: 0 } : place);
+      const position = { positionTicks: share < BEGUN ? 0 : positionTicks };
+      server.setWatched(userId, item.id, share > PLAYED ? { isPlayed: true, positionTicks: 0 } : position);
     }
     return context.body(null, 204);
   });

@@ -71,7 +71,7 @@ async function workDuring(browser, page, run) {
   const tasks = traceEvents.filter((event) => event.name === 'RunTask' && event.pid === pid && event.tid === tid);
   const slowed = (microseconds) => (microseconds / 1000) * SLOWDOWN;
   return {
-    spans: ends.map(({ tts }, place) => slowed(tts - begins[place].tts)),
+    spans: ends.map(({ tts }, index) => slowed(tts - begins[index].tts)),
     longestTask: slowed(Math.max(...tasks.map(({ tdur = 0 }) => tdur))),
   };
 }

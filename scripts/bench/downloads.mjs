@@ -31,10 +31,10 @@ function countRenders() {
   const DID_WORK = 1;
   globalThis.renders = [];
   function visit(fiber, row) {
-    const place = fiber.memoizedProps?.downloadKey ?? row;
-    if (COMPONENTS.includes(fiber.tag) && fiber.flags & DID_WORK) globalThis.renders.push(place);
+    const key = fiber.memoizedProps?.downloadKey ?? row;
+    if (COMPONENTS.includes(fiber.tag) && fiber.flags & DID_WORK) globalThis.renders.push(key);
     if (fiber.child === fiber.alternate?.child) return;
-    for (let child = fiber.child; child; child = child.sibling) visit(child, place);
+    for (let child = fiber.child; child; child = child.sibling) visit(child, key);
   }
   const onCommitFiberRoot = (_renderer, { current }) => visit(current, '');
   globalThis.__REACT_DEVTOOLS_GLOBAL_HOOK__ = { supportsFiber: true, inject: () => 1, onCommitFiberRoot };

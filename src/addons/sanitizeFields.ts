@@ -37,7 +37,7 @@ export const recordsOf =
   (value) => {
     if (!Array.isArray(value)) return undefined;
     const checked = value.filter(isRecord).map((one) => sanitizeFields(one, sanitizers));
-    return checked.length === value.length && checked.every((one, place) => one === value[place]) ? value : checked;
+    return checked.length === value.length && checked.every((one, index) => one === value[index]) ? value : checked;
   };
 
 /**

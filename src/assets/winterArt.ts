@@ -22,13 +22,13 @@ export const snowCapArt =
 
 /** The n-th value of a Halton sequence, which fills 0 to 1 evenly without a visible pattern. */
 function scatter(n: number, base: number): number {
-  let place = 0;
+  let value = 0;
   let share = 1;
   for (let rest = n; rest > 0; rest = Math.floor(rest / base)) {
     share /= base;
-    place += share * (rest % base);
+    value += share * (rest % base);
   }
-  return place;
+  return value;
 }
 
 interface SnowLook {

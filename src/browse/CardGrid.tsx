@@ -111,7 +111,7 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
       data={rows}
       // Rows re-render only if they or this value change.
       extraData={renderRow}
-      keyExtractor={(_, place) => String(place)}
+      keyExtractor={(_, index) => String(index)}
       renderItem={renderRow}
       getFixedItemSize={() => rowHeight}
       estimatedListSize={window}

@@ -14,7 +14,7 @@ const storedPartsPrefix = (list: string): string => `${list}/`;
 
 function partOf(id: string): number {
   let hash = 0;
-  for (let place = 0; place < id.length; place++) hash = (Math.imul(hash, 31) + id.charCodeAt(place)) >>> 0;
+  for (let index = 0; index < id.length; index++) hash = (Math.imul(hash, 31) + id.charCodeAt(index)) >>> 0;
   return hash % PARTS;
 }
 

@@ -67,15 +67,15 @@ const outlineOf = ({ posterPath, items }: DownloadGroup) => JSON.stringify([post
  * places. New titles are added at the top. Unchanged groups and lists stay the same object.
  */
 export function regroupDownloads(shown: DownloadGroup[], records: readonly DownloadRecord[]): DownloadGroup[] {
-  const places = new Map(shown.map(({ imdbId }, place) => [imdbId, place]));
-  const placeOf = ({ imdbId }: DownloadGroup) => places.get(imdbId) ?? -1;
+  const indexes = new Map(shown.map(({ imdbId }, index) => [imdbId, index]));
+  const indexOf = ({ imdbId }: DownloadGroup) => indexes.get(imdbId) ?? -1;
   const groups = groupDownloads(records)
-    .sort((a, b) => placeOf(a) - placeOf(b))
+    .sort((a, b) => indexOf(a) - indexOf(b))
     .map((group) => {
-      const before = shown[placeOf(group)];
+      const before = shown[indexOf(group)];
       return before && outlineOf(before) === outlineOf(group) ? before : group;
     });
-  return groups.length === shown.length && groups.every((group, place) => group === shown[place]) ? shown : groups;
+  return groups.length === shown.length && groups.every((group, index) => group === shown[index]) ? shown : groups;
 }
 
 export function seasonHeading(season: number | null | undefined): string | undefined {

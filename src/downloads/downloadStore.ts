@@ -29,7 +29,7 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
         ...record,
         sourceId: record.sourceId && hashIfUrl(record.sourceId),
       }));
-      if (clean.some(({ sourceId }, place) => sourceId !== records[place]?.sourceId)) storage.setJSON(key, clean);
+      if (clean.some(({ sourceId }, index) => sourceId !== records[index]?.sourceId)) storage.setJSON(key, clean);
     }
   }
   forgetAddresses();
@@ -40,8 +40,8 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
 
     upsert(profileId: string, record: DownloadRecord): void {
       const records = list(profileId);
-      const place = records.findIndex(({ key }) => key === record.key);
-      records[place < 0 ? records.length : place] = record;
+      const index = records.findIndex(({ key }) => key === record.key);
+      records[index < 0 ? records.length : index] = record;
       write(profileId, records);
     },
 

@@ -40,7 +40,7 @@ interface DownloadsServices {
 function keepUnchanged(held: DownloadRecord[], stored: DownloadRecord[]): DownloadRecord[] {
   const heldByText = new Map(held.map((record) => [JSON.stringify(record), record]));
   const next = stored.map((record) => heldByText.get(JSON.stringify(record)) ?? record);
-  return next.length === held.length && next.every((record, place) => record === held[place]) ? held : next;
+  return next.length === held.length && next.every((record, index) => record === held[index]) ? held : next;
 }
 
 export function createDownloadsState(services: DownloadsServices) {

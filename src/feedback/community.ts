@@ -9,8 +9,8 @@ export const COMMUNITY = {
   website: launchSetting('WEBSITE_URL'),
 };
 
-export function openCommunityLink(place: keyof typeof COMMUNITY): void {
-  const address = COMMUNITY[place];
+export function openCommunityLink(site: keyof typeof COMMUNITY): void {
+  const address = COMMUNITY[site];
   // Ignores errors, since the browser itself reports a blocked window.
   if (address) openLink(address).catch(() => {});
 }

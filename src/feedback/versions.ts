@@ -8,8 +8,8 @@ const numbersOf = (version: string | null | undefined) =>
 export function compareVersions(a: string | null | undefined, b: string | null | undefined): number | null {
   const [first, second] = [numbersOf(a), numbersOf(b)];
   if (!first || !second) return null;
-  for (let place = 0; place < Math.max(first.length, second.length); place++) {
-    const difference = (first[place] ?? 0) - (second[place] ?? 0);
+  for (let index = 0; index < Math.max(first.length, second.length); index++) {
+    const difference = (first[index] ?? 0) - (second[index] ?? 0);
     if (difference !== 0) return Math.sign(difference);
   }
   return 0;

@@ -16,7 +16,7 @@ import { navigationRef, resetToHome } from '#/ui/navigation/navigationRef';
 import { endPartyDialog } from './endPartyDialog';
 import { openLobby } from './openLobby';
 import { createWatchPartyStore, type WatchPartyState } from './partyState';
-import { placeAfterNavigation } from './rules/partyPlace';
+import { screenAfterNavigation } from './rules/partyScreen';
 import { watchPartyService } from './watchPartyService';
 
 const context = createStoreContext<WatchPartyState>('useWatchParty must be used within WatchPartyProvider');
@@ -69,13 +69,13 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
           actions: [{ label: t('Not now') }, { label: t('Join'), onPress: openLobby }],
           signal,
         }),
-      showPartyEnded: ({ title, message, place }) =>
+      showPartyEnded: ({ title, message, screen }) =>
         notify({
           title,
           message,
           signal: abortSignalWhile(created.store, ({ isInParty }) => !isInParty),
           // No button for a user outside the lobby and the film, who may be watching something else.
-          ...(place !== 'elsewhere' && { actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
+          ...(screen !== 'elsewhere' && { actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
         }),
     });
     return created;
@@ -93,11 +93,11 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       subscribeAccessToken(followUser),
       party.store.subscribe(({ isHost }) => setHostsParty(isHost)),
       navigationRef.addListener('state', () => {
-        const { place, setPlace } = party.store.getState();
-        setPlace(placeAfterNavigation(place, navigationRef.getRootState()?.routes ?? []));
+        const { screen, setScreen } = party.store.getState();
+        setScreen(screenAfterNavigation(screen, navigationRef.getRootState()?.routes ?? []));
       }),
-      party.store.subscribe(({ media, place, isHost }, { media: before }) => {
-        if (isHost || place !== 'film' || !media || !before || partyRoomKey(media) === partyRoomKey(before)) return;
+      party.store.subscribe(({ media, screen, isHost }, { media: before }) => {
+        if (isHost || screen !== 'film' || !media || !before || partyRoomKey(media) === partyRoomKey(before)) return;
         // An open player switches to the new title by itself, but the sources screen would still show the previous one.
         if (navigationRef.isReady() && navigationRef.getCurrentRoute()?.name === 'Streams') openLobby();
       }),

@@ -140,34 +140,34 @@ test('a device that has slept in the lobby is still in the party', async () => {
   expect([guest.shown, guest.state().isInParty]).toEqual([[], true]);
 });
 
-test.each(['film', 'elsewhere'] as const)('with the player open, a party that ends waits there: %s', async (place) => {
+test.each(['film', 'elsewhere'] as const)('with the player open, a party that ends waits there: %s', async (screen) => {
   const { pass, host, guest } = await lobby();
-  guest.state().setPlace(place);
+  guest.state().setScreen(screen);
   guest.state().setPlayerHandlesNotices(true);
   host.state().leaveRoom();
   await pass(1000);
-  expect([guest.shown, guest.state().partyEndedNotice]).toMatchObject([[], { title: 'Watch party ended', place }]);
+  expect([guest.shown, guest.state().partyEndedNotice]).toMatchObject([[], { title: 'Watch party ended', screen }]);
   guest.state().setPlayerHandlesNotices(false);
   expect([guest.shown.length, guest.state().partyEndedNotice]).toEqual([1, null]);
 });
 
 test('joining the next party from a film drops the notice that the last one ended', async () => {
   const { pass, answered, host, guest } = await lobby();
-  guest.state().setPlace('film');
+  guest.state().setScreen('film');
   guest.state().setPlayerHandlesNotices(true);
   host.state().leaveRoom();
   await pass(1000);
   const next = (await answered(host.state().createRoom(FILM)))!;
   await answered(guest.state().joinRoom(next));
   guest.state().setPlayerHandlesNotices(false);
-  expect([guest.shown, guest.state().place]).toEqual([[], 'lobby']);
+  expect([guest.shown, guest.state().screen]).toEqual([[], 'lobby']);
 });
 
 test('a host who closes the film or its sources is asked, and a guest is not', async () => {
   const { host, guest } = await lobby();
   for (const { state } of [host, guest]) {
-    state().setPlace('film');
-    state().setPlace('elsewhere');
+    state().setScreen('film');
+    state().setScreen('elsewhere');
   }
   expect([host.shown, guest.shown]).toEqual([['End the watch party?'], []]);
 });
@@ -177,7 +177,7 @@ test('a repeated start notifies absent members again, a seek does not, and membe
   const cleo = arrive('cleo');
   await answered(cleo.state().joinRoom(code));
   for (const { state } of [guest, cleo]) state().emitReady(true);
-  cleo.state().setPlace('elsewhere');
+  cleo.state().setScreen('elsewhere');
   await pass(1000);
   expect(host.state().readyUserIds).toEqual(['ben', 'cleo']);
 
@@ -384,16 +384,16 @@ test('a guest who is removed while away does not get the seat back by reconnecti
 test('members see who is away: in another film, offline, or not yet back in the room', async () => {
   const { pass, answered, host, guest, code } = await lobby();
   const isThere = () => host.state().participants.find(({ userId }) => userId === 'ben')?.present;
-  guest.state().setPlace('elsewhere');
+  guest.state().setScreen('elsewhere');
   await pass(1000);
   expect(isThere()).toBe(false);
   await answered(guest.state().joinRoom(code));
-  expect([guest.state().place, isThere()]).toEqual(['lobby', true]);
+  expect([guest.state().screen, isThere()]).toEqual(['lobby', true]);
 
   guest.setNetwork(false);
   await pass(1000);
   expect(isThere()).toBe(false);
-  guest.state().setPlace('elsewhere');
+  guest.state().setScreen('elsewhere');
   guest.setNetwork(true);
   await pass(5000);
   expect([guest.state().connectionLost, isThere()]).toEqual([false, false]);

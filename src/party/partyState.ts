@@ -36,7 +36,7 @@ import {
   joinablePosition,
   NO_ROOM,
   type PartyEndedNotice,
-  type PartyPlace,
+  type PartyScreen,
   type RoomState,
   stateAfterJoin,
   withoutUser,
@@ -92,7 +92,7 @@ export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
   acceptInvite(roomCode: string): Promise<void>;
   dismissInvite(id: string): void;
   dismissFriendNotice(id: string): void;
-  setPlace(place: PartyPlace): void;
+  setScreen(screen: PartyScreen): void;
   /** Current position of the party's film. Null before its start and after its end. */
   getFilmPosition(): number | null;
   clearRecentParty(): void;
@@ -210,12 +210,12 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     dismissInvite: (id) => set({ pendingInvites: get().pendingInvites.filter((invite) => invite.id !== id) }),
     dismissFriendNotice: (id) => set({ friendNotices: get().friendNotices.filter((notice) => notice.id !== id) }),
 
-    setPlace(place) {
-      const before = get().place;
-      if (!get().isInParty || place === before) return;
-      set({ place, joinedInProgressAt: place === 'lobby' ? get().getFilmPosition() : null });
-      if ([place, before].includes('elsewhere')) service.emitPresent(place !== 'elsewhere');
-      if (!get().isHost || before !== 'film' || place !== 'elsewhere') return;
+    setScreen(screen) {
+      const before = get().screen;
+      if (!get().isInParty || screen === before) return;
+      set({ screen, joinedInProgressAt: screen === 'lobby' ? get().getFilmPosition() : null });
+      if ([screen, before].includes('elsewhere')) service.emitPresent(screen !== 'elsewhere');
+      if (!get().isHost || before !== 'film' || screen !== 'elsewhere') return;
       set({ hasLeftStart: get().gate.kind === 'arming' });
       services.askToEnd();
     },
@@ -261,12 +261,12 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     clock.after(REACTION_SHOWN_MS, () => set({ reactions: get().reactions.filter((shown) => shown.id !== id) }));
   }
 
-  function exit(outcome: ExitOutcome, wasHost = false): Pick<PartyEndedNotice, 'place'> {
-    const { roomCode: code, media, place } = get();
+  function exit(outcome: ExitOutcome, wasHost = false): Pick<PartyEndedNotice, 'screen'> {
+    const { roomCode: code, media, screen } = get();
     const recentParty = recentPartyAfterExit({ outcome, code, media, wasHost, now: clock.now() });
     publisher.reset();
     set({ ...NO_ROOM, ...(code && { recentParty }) });
-    return { place };
+    return { screen };
   }
 
   function listenToRoom({ on } = service): Unsubscribe[] {
@@ -276,7 +276,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         const hostSource = room.isHost ? publisher.rejoined(room.source) : room.source;
         set({ ...stateAfterJoin(get(), room, service.serverNow()), hostSource, matchKey: service.getMatchKey() });
         // Corrects the backend, which counts every member who joins or reconnects as present.
-        if (get().place === 'elsewhere') service.emitPresent(false);
+        if (get().screen === 'elsewhere') service.emitPresent(false);
       }),
       // Without a response, the invite stays, so that the user can try again.
       on('JOIN_RESPONSE', ({ code }) => get().dismissInvite(code)),
@@ -325,18 +325,18 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         }),
       ),
       on('GATE', (gate) => {
-        const { gate: before, place, isInParty, media } = get();
+        const { gate: before, screen, isInParty, media } = get();
         const begins = isNewStart(before, gate);
         if (begins) starts += 1;
         set({ gate, ...(gate.kind !== 'arming' && { hasLeftStart: false }) });
-        if (!begins || !isInParty || place !== 'elsewhere') return;
+        if (!begins || !isInParty || screen !== 'elsewhere') return;
         const own = starts;
-        const isNews = (room: RoomState) => room.isInParty && room.place === 'elsewhere' && starts === own;
+        const isNews = (room: RoomState) => room.isInParty && room.screen === 'elsewhere' && starts === own;
         services.showPartyStarting(media?.title ?? '', abortSignalWhile(store, isNews));
       }),
       // Updates the position at which a member in the lobby would join the running film.
       on('SYNC', () => {
-        if (get().place === 'lobby') set({ joinedInProgressAt: get().getFilmPosition() });
+        if (get().screen === 'lobby') set({ joinedInProgressAt: get().getFilmPosition() });
       }),
       on('JOIN_REQUEST', (request) => set({ pendingJoinRequests: withUser(get().pendingJoinRequests, request) })),
       on('JOIN_APPROVED', ({ code }) =>

@@ -72,7 +72,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
     const { isHost, partyEndedNotice, setPartyEndedNotice } = party.getState();
     if (!playsWithParty(party.getState())) {
       // The notice was shown over this film, so the next screen needn't repeat it.
-      if (partyEndedNotice?.place === 'film') setPartyEndedNotice(null);
+      if (partyEndedNotice?.screen === 'film') setPartyEndedNotice(null);
       closePlayer();
       return;
     }
@@ -124,7 +124,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
       leave(() => {
         // The host's choice applies to the room. A guest who switches leaves the room's playback, but not the room.
         const room = party.getState();
-        if (isPartyGuest(room)) room.setPlace('elsewhere');
+        if (isPartyGuest(room)) room.setScreen('elsewhere');
         replaceWithSources(params);
       }),
   };

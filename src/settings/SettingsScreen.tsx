@@ -140,15 +140,15 @@ function MainPage({ onOpen }: { onOpen: (page: SettingsPageId) => void }) {
         <AccountHeaderCard />
       </NimboIn>
       <SettingsGroup>
-        {categories.map((category, place) => (
-          <NimboIn key={category.id} index={place + 2}>
+        {categories.map((category, index) => (
+          <NimboIn key={category.id} index={index + 2}>
             <Row
               icon={category.icon}
               label={category.title}
               sublabel={category.subtitle}
               sublabelLines={3}
               onPress={() => (category.route ? navigation.navigate(category.route) : onOpen(category.id))}
-              last={place === categories.length - 1}
+              last={index === categories.length - 1}
             />
           </NimboIn>
         ))}

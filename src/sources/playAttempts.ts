@@ -19,7 +19,7 @@ type PlayAttemptEnd =
 const REPORTED_ENDS: readonly PlayAttemptEnd[] = ['no_match', 'offline_missing', 'unsupported'];
 
 let hasEnded = false;
-const reportedPlaces = new Set<string>();
+const reportedOrigins = new Set<string>();
 
 export function beginPlayAttempt(kind: 'resume' | 'movie' | 'series'): void {
   hasEnded = false;
@@ -38,12 +38,12 @@ export function playAttemptReachedPlayer(): void {
 }
 
 /**
- * Reports that a chosen torrent can't be played or, for `all`, that only such torrents were found. Reports each `place`
+ * Reports that a chosen torrent can't be played or, for `all`, that only such torrents were found. Reports each `origin`
  * once until the app is closed.
  */
-export function reportUnplayablePick(place: 'all' | 'list' | 'player'): void {
-  if (reportedPlaces.has(place)) return;
-  reportedPlaces.add(place);
-  const context = `src=torrent where=${place}`;
-  reportPlaybackError({ errorType: 'unplayable_pick', message: place, stage: 'sources', context });
+export function reportUnplayablePick(origin: 'all' | 'list' | 'player'): void {
+  if (reportedOrigins.has(origin)) return;
+  reportedOrigins.add(origin);
+  const context = `src=torrent where=${origin}`;
+  reportPlaybackError({ errorType: 'unplayable_pick', message: origin, stage: 'sources', context });
 }

@@ -81,7 +81,7 @@ test('a start sends each request to the backend only once', async ({ page, world
   const each = ['/user/profile', '/profiles', '/profiles/pin', '/sync/settings', '/sync/addons', '/sync/revisions'];
   await expect.poll(requested).toEqual(expect.arrayContaining([...each.map((path) => `GET ${path}`), last]));
   const all = await requested();
-  expect(all.filter((one, place) => one.startsWith('GET') && all.indexOf(one) !== place)).toEqual([]);
+  expect(all.filter((one, index) => one.startsWith('GET') && all.indexOf(one) !== index)).toEqual([]);
 });
 
 test('a film continues after its session was revoked, and closing it leads to sign-in', async ({ page, world }) => {

@@ -109,9 +109,9 @@ async function oneOfTwo(results: Locator, addThird: () => Promise<unknown>): Pro
   };
 }
 
-for (const [place, open] of Object.entries(UNCOVERING)) {
+for (const [control, open] of Object.entries(UNCOVERING)) {
   for (const [press, pressTwice] of Object.entries({ tap: doubleTap, click: doubleClick })) {
-    test(`the second ${press} of two doesn't press ${place}`, async ({ page, world }) => {
+    test(`the second ${press} of two doesn't press ${control}`, async ({ page, world }) => {
       const { pressed, expectPressed, expectPressedOnce } = await open(page, world);
       await pressed.click({ trial: true });
       await pressTwice(page, await centreOf(pressed), expectPressed);

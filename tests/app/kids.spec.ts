@@ -144,10 +144,10 @@ test('signing out of a kid’s profile requires the parental PIN, also after a r
   // Holding a key must not use up the attempts.
   const digits = question.getByRole('progressbar', { name: 'Enter your 4-digit PIN' });
   await button(question, '9').focus();
-  for (const [place, key] of ['Enter', '9'].entries()) {
+  for (const [index, key] of ['Enter', '9'].entries()) {
     for (let repeat = 0; repeat < 6; repeat++) await page.keyboard.down(key);
     await page.keyboard.up(key);
-    await expect(digits).toHaveAttribute('aria-valuenow', `${place + 1}`);
+    await expect(digits).toHaveAttribute('aria-valuenow', `${index + 1}`);
   }
   for (const key of ['Backspace', 'Backspace', '1', '2', '3', '4']) await page.keyboard.press(key);
   await expect(button(page, 'Continue without account')).toBeVisible();

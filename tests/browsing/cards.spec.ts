@@ -8,8 +8,8 @@ const openCards = (page: Page) => page.goto('/dev.html?page=gallery&topic=cards'
 const row = (page: Page, title: string) =>
   page.getByRole('heading', { name: title, exact: true }).locator('xpath=../..');
 
-const imageUrlsIn = (place: Locator) =>
-  place
+const imageUrlsIn = (container: Locator) =>
+  container
     .locator('img')
     .evaluateAll((pictures) =>
       (pictures as HTMLImageElement[])

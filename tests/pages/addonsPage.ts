@@ -10,10 +10,10 @@ export async function addAddons(page: Page, ...manifestUrls: string[]): Promise<
   await openSettings(page, 'Addons');
   await addonCards(page).first().waitFor();
   for (const link of manifestUrls) {
-    const place = await addonCards(page).count();
+    const index = await addonCards(page).count();
     await field(page, 'Addon link').fill(link);
     await page.keyboard.press('Enter');
-    await addonCards(page).nth(place).waitFor();
+    await addonCards(page).nth(index).waitFor();
   }
   await press(page, 'Go back');
   await openTab(page, 'Home');

@@ -70,9 +70,9 @@ async function spendEvening(seed: number) {
   const world = createSimulatedWorld(random);
   const screens = [addScreen(world, 'tv'), addScreen(world, 'tablet')];
   await world.pass(10_000);
-  let place = 0;
+  let position = 0;
 
-  for (let visit = 0; visit < 8 && place < FILM_S * 0.8; visit++) {
+  for (let visit = 0; visit < 8 && position < FILM_S * 0.8; visit++) {
     const screen = random.pick(screens);
     const isLook = visit > 0 && random.happens(0.5);
     screen.wake(random.pick([10, 2000, 15_000]));
@@ -82,11 +82,11 @@ async function spendEvening(seed: number) {
     if (isLook) {
       await world.pass(random.between(1, 45) * 1000);
       const seen = player.getPosition();
-      if (seen > place && seen < place + 60) place = seen;
+      if (seen > position && seen < position + 60) position = seen;
     } else {
-      if (Math.abs(player.getPosition() - place) > 60) player.send({ type: 'seek', time: place });
+      if (Math.abs(player.getPosition() - position) > 60) player.send({ type: 'seek', time: position });
       await world.pass(random.between(80, 900) * 1000);
-      place = player.getPosition();
+      position = player.getPosition();
     }
     const leave = random.pick([screen.close, screen.pause, screen.sleep]);
     leave();
@@ -102,7 +102,7 @@ async function spendEvening(seed: number) {
     player.send({ type: 'seek', time: FILM_S * 0.9 });
     await world.pass(700_000);
     screen.close();
-    place = FILM_S;
+    position = FILM_S;
   }
 
   for (const screen of screens) screen.wake(10);
@@ -110,15 +110,16 @@ async function spendEvening(seed: number) {
   for (const screen of screens) screen.close();
   await world.pass(240_000);
   const history = world.account.history.list('anna') as unknown as HistoryItem[];
-  return { place, row: history.find(({ imdbId }) => imdbId === FILM) };
+  return { position, row: history.find(({ imdbId }) => imdbId === FILM) };
 }
 
 test('the account has the position of a film watched on two devices', async () => {
   for (const log of ['log', 'warn'] as const) vi.spyOn(console, log).mockImplementation(() => {});
   for (let seed = FIRST_SEED; seed < FIRST_SEED + RUNS; seed++) {
-    const { place, row } = await spendEvening(seed);
+    const { position, row } = await spendEvening(seed);
     // Up to a minute of progress may be unsaved.
-    const isKnown = Math.abs((row?.currentTime ?? 0) - place) < 75 && (row?.progress === 100) === (place === FILM_S);
+    const isKnown =
+      Math.abs((row?.currentTime ?? 0) - position) < 75 && (row?.progress === 100) === (position === FILM_S);
     expect({ seed, isKnown }).toEqual({ seed, isKnown: true });
   }
 }, 600_000);

@@ -69,7 +69,7 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
       watched: [...watchedIndex],
       onList: continueWatching(lists),
       // Resume positions, as used by Home's banner, Downloads and server lists.
-      places: FILMS.map((id) => resumeSecondsFor(lists.getProgress(id))),
+      positions: FILMS.map((id) => resumeSecondsFor(lists.getProgress(id))),
       settings: SETTING_NAMES.map((name) => settings[name]),
       addons: device.addons().addons.map(({ id, enabled }) => `${id} ${enabled}`),
       waiting: device.storage
@@ -84,7 +84,7 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
         .map(({ imdbId, episode }) => (episode ? `${imdbId}:1:${episode}` : imdbId))
         .sort(),
       onList: continueWatching(accountLists),
-      places: filmResumeSeconds(accountLists),
+      positions: filmResumeSeconds(accountLists),
       settings: SETTING_NAMES.map((name) => account.settings.get(profileId)?.[name] ?? settings[name]),
       addons: account.addons.list(ACCOUNT_OWNER).map(({ id, enabled }) => `${id} ${enabled}`),
       waiting: [],

@@ -261,7 +261,7 @@ export function createSimulatedParty(seed = 1) {
       /** Reconnects through another network. To the backend, the old connection still looks open. */
       switchNetwork: () => drop('unnoticed'),
       openPlayer(resumeAt = 0, episode = party.getState().media?.episode) {
-        party.getState().setPlace('film');
+        party.getState().setScreen('film');
         const { playback, film } = createEngine(options, resumeAt);
         const status = createStore(() => IN_SYNC);
         const transport = createTransport({ playback, clock, party: party.getState, showJump() {} });

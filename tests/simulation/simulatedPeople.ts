@@ -59,7 +59,7 @@ interface UndoableEdit extends TitleEdit {
   profileId: string;
   imdbId: string;
   /** The title's entry in "continue watching" before the edit, if all devices agreed on it. */
-  place: string | undefined;
+  entry: string | undefined;
   /** The number of edits of the title so far. */
   editCount: number;
 }
@@ -349,7 +349,7 @@ export function createPeople(
     }
   }
 
-  const placeIn = (lists: ProfileLists, imdbId: string) =>
+  const entryIn = (lists: ProfileLists, imdbId: string) =>
     continueWatching(lists).find((entry) => entry.startsWith(`${imdbId}:`)) ?? NOWHERE;
   const editCountOf = (profileId: string, imdbId: string) => actions.get(`${profileId} place ${imdbId}`)?.length ?? 0;
 
@@ -367,36 +367,36 @@ export function createPeople(
   }
 
   /** Runs an edit. All devices must end up with the "continue watching" entry that the device shows right after it. */
-  function withPlaces(device: SimulatedDevice, edit: () => TitleEdit | undefined): void {
+  function withEntries(device: SimulatedDevice, edit: () => TitleEdit | undefined): void {
     const profileId = ownerOf(device);
     const titles = [...FILMS, ...SERIES, LONG_SERIES];
     const before = new Map(
-      titles.filter((id) => isAgreed(device, id)).map((id) => [id, placeIn(device.library(), id)]),
+      titles.filter((id) => isAgreed(device, id)).map((id) => [id, entryIn(device.library(), id)]),
     );
     concerned = new Set();
     const { isVoid = () => false, undo } = edit() ?? {};
     for (const imdbId of concerned) {
-      const place = placeIn(device.library(), imdbId);
-      const isSeen = () => isVoid() || placeIn(listsOfAccount(account, profileId), imdbId) === place;
+      const entry = entryIn(device.library(), imdbId);
+      const isSeen = () => isVoid() || entryIn(listsOfAccount(account, profileId), imdbId) === entry;
       const holds = before.has(imdbId) && knowsTimes ? isSeen : () => true;
-      note(device, `place ${imdbId}`, `sees ${imdbId} ${place}`, holds, profileId);
+      note(device, `place ${imdbId}`, `sees ${imdbId} ${entry}`, holds, profileId);
       if (undo) {
         const editCount = editCountOf(profileId, imdbId);
-        undoable.set(device, { profileId, imdbId, place: before.get(imdbId), editCount, undo, isVoid });
+        undoable.set(device, { profileId, imdbId, entry: before.get(imdbId), editCount, undo, isVoid });
       }
     }
   }
 
-  function undo(device: SimulatedDevice, { profileId, imdbId, place, editCount, ...edit }: UndoableEdit): void {
+  function undo(device: SimulatedDevice, { profileId, imdbId, entry, editCount, ...edit }: UndoableEdit): void {
     // Without `knowsTimes`, the account stores no reason for a dismissal, so a film that is watched again looks
     // dismissed. Undo is then only checked for titles that are in progress for the first time.
     const isWatchedAgain = isWatchedRow(device.library().getProgress(imdbId));
-    const isKept = knowsTimes ? place !== NOWHERE : place?.includes(' at ') && !isWatchedAgain;
+    const isKept = knowsTimes ? entry !== NOWHERE : entry?.includes(' at ') && !isWatchedAgain;
     const isExpected =
-      place !== undefined && isKept && editCount === editCountOf(profileId, imdbId) && !edit.isVoid?.();
-    withPlaces(device, edit.undo!);
-    const found = placeIn(device.library(), imdbId);
-    if (isExpected && found !== place) lostAtOnce.push(`${device.id} had ${imdbId} ${place}, and has it ${found}`);
+      entry !== undefined && isKept && editCount === editCountOf(profileId, imdbId) && !edit.isVoid?.();
+    withEntries(device, edit.undo!);
+    const found = entryIn(device.library(), imdbId);
+    if (isExpected && found !== entry) lostAtOnce.push(`${device.id} had ${imdbId} ${entry}, and has it ${found}`);
   }
 
   /** Whether the edit may have been overwritten by an older app, which sends a title's properties as a whole. */
@@ -429,7 +429,7 @@ export function createPeople(
       const last = undoable.get(device);
       undoable.delete(device);
       if (last?.profileId === ownerOf(device) && random.happens(0.4)) undo(device, last);
-      else withPlaces(device, () => act(device));
+      else withEntries(device, () => act(device));
     },
     /** The last edits of titles and settings whose result was lost, including `lostAtOnce`. */
     losses(): string[] {

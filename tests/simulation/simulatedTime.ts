@@ -34,28 +34,28 @@ export function createSimulatedTime(start: number) {
   const isBefore = (a: Due, b: Due) => a.at < b.at || (a.at === b.at && a.order < b.order);
 
   function add(entry: Due): void {
-    let place = due.push(entry) - 1;
-    while (place > 0) {
-      const parent = (place - 1) >> 1;
+    let index = due.push(entry) - 1;
+    while (index > 0) {
+      const parent = (index - 1) >> 1;
       if (!isBefore(entry, due[parent]!)) break;
-      due[place] = due[parent]!;
-      place = parent;
+      due[index] = due[parent]!;
+      index = parent;
     }
-    due[place] = entry;
+    due[index] = entry;
   }
 
   function takeFirst(): Due {
     const first = due[0]!;
     const last = due.pop()!;
-    let place = 0;
+    let index = 0;
     while (due.length > 0) {
-      let child = 2 * place + 1;
+      let child = 2 * index + 1;
       if (child + 1 < due.length && isBefore(due[child + 1]!, due[child]!)) child += 1;
       if (child >= due.length || !isBefore(due[child]!, last)) break;
-      due[place] = due[child]!;
-      place = child;
+      due[index] = due[child]!;
+      index = child;
     }
-    if (due.length > 0) due[place] = last;
+    if (due.length > 0) due[index] = last;
     return first;
   }
 

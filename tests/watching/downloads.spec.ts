@@ -94,9 +94,9 @@ async function saveSource(page: Page, result = 'Saving offline'): Promise<void> 
 /** Downloads episodes from Home, one after another, without reloading the app. */
 async function saveEpisodes(page: Page, results: (string | undefined)[]): Promise<void> {
   await openTitle(page, SERIES.title);
-  for (const [place, result] of results.entries()) {
-    if (place > 0) await press(page, 'Back');
-    await press(page, new RegExp(`^S1 · E${place + 1} `));
+  for (const [index, result] of results.entries()) {
+    if (index > 0) await press(page, 'Back');
+    await press(page, new RegExp(`^S1 · E${index + 1} `));
     await saveSource(page, result);
   }
 }

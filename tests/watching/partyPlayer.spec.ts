@@ -188,7 +188,7 @@ test("a party resumes at the host’s position with the files chosen for it, and
     English: '/films/test-card/card.mp4?english',
   });
   const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
-  const place = anna.page.getByTestId('title-play-button');
+  const playButton = anna.page.getByTestId('title-play-button');
   const startWith = async (name: string) => {
     const requests = [anna, ben].map(({ page }) => page.waitForRequest(new RegExp(`card.mp4.*${name}`, 'i'), TIMEOUT));
     for (const { page } of [anna, ben]) {
@@ -215,11 +215,11 @@ test("a party resumes at the host’s position with the files chosen for it, and
   await button(anna.page, /^The Quiet Machine \d{4}/)
     .first()
     .click();
-  await expect(place).toHaveText('Continue - 1:00');
+  await expect(playButton).toHaveText('Continue - 1:00');
   await inviteToParty(anna, ben);
   await startWith('French');
   await endAt(5);
-  await expect(place).toHaveText('Continue - 1:00');
+  await expect(playButton).toHaveText('Continue - 1:00');
 
   await inviteToParty(anna, ben);
   await startWith('English');

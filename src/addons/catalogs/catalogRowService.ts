@@ -123,14 +123,14 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
       : [(skip: number) => requestPage({ genre, skip })];
     const positions = from ?? lists.map(() => 0);
     const read = await Promise.all(
-      lists.flatMap((list, place) => {
-        const skip = positions[place] ?? null;
-        return skip === null ? [] : [list(skip).then((response) => ({ place, skip, response }))];
+      lists.flatMap((list, index) => {
+        const skip = positions[index] ?? null;
+        return skip === null ? [] : [list(skip).then((response) => ({ index, skip, response }))];
       }),
     );
     const responses = read.map(({ response }) => response);
-    const next = lists.map((_, place) => {
-      const list = read.find((one) => one.place === place);
+    const next = lists.map((_, index) => {
+      const list = read.find((one) => one.index === index);
       return list && list.response.items.length > 0 ? list.skip + list.response.items.length : null;
     });
     const policies = responses.map(({ hints }) => cachePolicy(hints, DEFAULT_TTL));
@@ -188,12 +188,12 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
     const ranked = () => rankSearchResults(query, lists, dropUnmatched);
     let answered = 0;
     await Promise.all(
-      rows.map(async ({ baseUrl, type, catalogId }, place) => {
+      rows.map(async ({ baseUrl, type, catalogId }, index) => {
         try {
           const items = await addons.fetchCatalog(baseUrl, type, catalogId, { search: query });
           const allowed = await forAudience(withType(items, type), isKid);
           if (!allowed.isUnsure) answered += 1;
-          lists[place] = allowed.items;
+          lists[index] = allowed.items;
           if (items.length > 0) onPartial?.(ranked());
         } catch {
           // The other catalogues' results still count. The failure is logged already.

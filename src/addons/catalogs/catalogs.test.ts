@@ -347,10 +347,10 @@ test('paging for a kid continues each genre separately, and Home loads several p
   const give = (id: string, { genre, skip = 0 }: Record<string, unknown>) => {
     const at = Number(skip);
     const left = genre === 'Animation' ? CARTOONS - at : 300 - at;
-    const items = Array.from({ length: Math.max(0, Math.min(20, left)) }, (_, place) => ({
-      id: `${id} ${genre} ${at + place}`,
+    const items = Array.from({ length: Math.max(0, Math.min(20, left)) }, (_, index) => ({
+      id: `${id} ${genre} ${at + index}`,
       name: '',
-      genres: [(at + place) % 10 === 0 ? 'Family' : 'Horror'],
+      genres: [(at + index) % 10 === 0 ? 'Family' : 'Horror'],
     }));
     return { ...respond([]), items };
   };

@@ -1,6 +1,6 @@
 interface PriorityWin<Value> {
   value: Value;
-  /** The winning task's place in the list. */
+  /** The winning task's position in the list. */
   index: number;
   /** Whether earlier tasks in the list were still pending at the end of the grace period. */
   viaGrace: boolean;

@@ -14,7 +14,7 @@ export function normalizeInfoHash(text: string | null | undefined): string | nul
   return /^[a-z2-7]{32}$/i.test(hash) ? base32ToHex(hash) : null;
 }
 
-const PLACES = [
+const HASH_PATTERNS = [
   /btih:([a-z\d]{32,40})/i,
   /[?&](?:infoHash|info_hash|hash|btih)=([a-z\d]{32,40})/i,
   /\b([\da-f]{40})\b/i,
@@ -32,8 +32,8 @@ export function percentDecode(text: string): string | undefined {
 export function extractInfoHash(text: string | null | undefined): string | undefined {
   if (!text) return undefined;
   for (const candidate of [text, percentDecode(text)]) {
-    for (const place of candidate === undefined ? [] : PLACES) {
-      const found = place.exec(candidate ?? '')?.[1];
+    for (const pattern of candidate === undefined ? [] : HASH_PATTERNS) {
+      const found = pattern.exec(candidate ?? '')?.[1];
       if (found) return normalizeInfoHash(found) ?? found.toLowerCase();
     }
   }

@@ -2,15 +2,15 @@ import { sha256Hex } from '#/core/values/sha256';
 import type { AddonStream } from '../addonTypes';
 import { extractInfoHash, normalizeInfoHash } from './infoHash';
 
-const HASH_PLACES = [/btih:([a-z\d]{32,40})/i, /\b([\da-f]{40})\b/i, /\b([a-z2-7]{32})\b/i];
+const HASH_PATTERNS = [/btih:([a-z\d]{32,40})/i, /\b([\da-f]{40})\b/i, /\b([a-z2-7]{32})\b/i];
 
 /**
  * The first valid info hash in a text, as 40 hexadecimal digits. Members of a watch party use it to recognize the same
  * file, so the result must be the same in all versions of the app. `extractInfoHash` may find another one.
  */
 export function findInfoHash(text: string | null | undefined): string | null {
-  for (const place of text ? HASH_PLACES : []) {
-    const hash = normalizeInfoHash(place.exec(text ?? '')?.[1]);
+  for (const pattern of text ? HASH_PATTERNS : []) {
+    const hash = normalizeInfoHash(pattern.exec(text ?? '')?.[1]);
     if (hash) return hash;
   }
   return null;

@@ -46,7 +46,7 @@ export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calenda
   const styles = useThemedStyles(themedStyles);
   const { isTablet, width, height } = useResponsiveLayout();
   const { agenda, today } = calendar;
-  const [{ month, chosen }, setPlace] = useState({ month: monthOf(today), chosen: '' });
+  const [{ month, chosen }, setSelection] = useState({ month: monthOf(today), chosen: '' });
   const rows = rowsByDay(agenda);
   const selected = chosen || defaultSelectedDay(month, today, rows);
   const cellHeight = isTablet ? clamp(Math.floor((height * 0.55 - 70) / 6), PHONE_CELL, 92) : PHONE_CELL;
@@ -55,8 +55,8 @@ export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calenda
   const thumbHeight = isLow
     ? Math.min(cellHeight - 10, Math.floor((cellWidth - BESIDE_THUMBS) / 2 / THUMB_SHAPE))
     : cellHeight - 36;
-  const choose = (day: string) => setPlace({ month: monthOf(day), chosen: day });
-  const turn = (delta: number) => setPlace((last) => ({ month: shiftMonth(last.month, delta), chosen: '' }));
+  const choose = (day: string) => setSelection({ month: monthOf(day), chosen: day });
+  const turn = (delta: number) => setSelection((last) => ({ month: shiftMonth(last.month, delta), chosen: '' }));
   const forward = isRightToLeft() ? 1 : -1;
   const swipe = usePanGesture({
     activeOffsetX: [-SWIPE_START, SWIPE_START],

@@ -61,7 +61,7 @@ function formatEpisodes(seasonNumber: number, episodes: readonly number[]): stri
   const [first = 0] = episodes;
   const value = String(first);
   if (episodes.length === 1) return t('S{season} E{value}', { season, value });
-  const isRun = episodes.every((episode, place) => episode === first + place);
+  const isRun = episodes.every((episode, index) => episode === first + index);
   if (isRun) return t('S{season} E{value}-E{value2}', { season, value, value2: String(episodes.at(-1)) });
   return t('S{season} {map}', { season, map: episodes.map((episode) => `E${episode}`).join(', ') });
 }

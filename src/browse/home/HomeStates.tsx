@@ -100,8 +100,8 @@ function SkeletonRows() {
   const shown = Math.ceil(rowWidth / (card.width + scaleForTablet(MEDIA_ROW_GAP)));
   const posters = (
     <View style={styles.posters}>
-      {[...Array(shown).keys()].map((place) => (
-        <NimboSkeleton key={place} {...card} borderRadius={radius.md} style={styles.poster} />
+      {[...Array(shown).keys()].map((index) => (
+        <NimboSkeleton key={index} {...card} borderRadius={radius.md} style={styles.poster} />
       ))}
     </View>
   );

@@ -32,10 +32,10 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
   const library = useLibraryStore();
   const [item] = feed.featuredItems;
   const ownId = item?.imdb_id ?? item?.id ?? '';
-  // The play button resumes a title in progress. If Continue Watching doesn't list it, `placeOf` reads the playback
+  // The play button resumes a title in progress. If Continue Watching doesn't list it, `findPosition` reads the playback
   // position from the library.
   const begun = entries.find(({ imdbId }) => imdbId === ownId);
-  const placeOf = () => resumeSecondsFor(library.getState().getProgress(ownId));
+  const findPosition = () => resumeSecondsFor(library.getState().getProgress(ownId));
   const hero = item ? (
     <CompactHero
       item={item}
@@ -47,7 +47,7 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
       enrichPending={feed.heroEnrichPending}
       snow={<WinterSnow fill />}
       onInfo={(title) => openTitle(navigation, title)}
-      onPlay={(title) => (begun ? void open(begun) : play(navigation, title, placeOf()))}
+      onPlay={(title) => (begun ? void open(begun) : play(navigation, title, findPosition()))}
     />
   ) : null;
   return (

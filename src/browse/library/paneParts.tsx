@@ -178,8 +178,8 @@ export function LibraryRowsSkeleton({ label }: { label: string }) {
           <View key={row}>
             <NimboSkeleton width={140} height={20} borderRadius={radius.sm} style={styles.skeletonTitle} />
             <View style={styles.skeletonRow}>
-              {[...Array(columns).keys()].map((place) => (
-                <NimboSkeleton key={place} {...size} borderRadius={radius.lg} />
+              {[...Array(columns).keys()].map((index) => (
+                <NimboSkeleton key={index} {...size} borderRadius={radius.lg} />
               ))}
             </View>
           </View>

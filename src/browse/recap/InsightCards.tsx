@@ -74,25 +74,25 @@ const DEVICE_ICONS = { tv: Tv, phone: Smartphone, desktop: Monitor, web: Globe, 
 export function ScreensBar({ devices }: { devices: readonly DeviceTime[] }) {
   const styles = useThemedStyles(themedStyles);
   const { primary, textSecondary } = useThemeColors();
-  const shares = deviceShares(devices).map((share, place) => ({
+  const shares = deviceShares(devices).map((share, index) => ({
     ...share,
-    place,
-    backgroundColor: withAlpha(primary, Math.max(0.16, 1 - 0.28 * place)),
+    index,
+    backgroundColor: withAlpha(primary, Math.max(0.16, 1 - 0.28 * index)),
   }));
   if (shares.length < 2) return null;
   return (
     <InsightPanel title={t('Your screens')}>
       <View aria-hidden style={styles.bar}>
-        {shares.map(({ place, pct, backgroundColor }) => (
-          <View key={place} style={{ flex: Math.max(pct, 2), backgroundColor }} />
+        {shares.map(({ index, pct, backgroundColor }) => (
+          <View key={index} style={{ flex: Math.max(pct, 2), backgroundColor }} />
         ))}
       </View>
       <View style={[styles.wrap, styles.legend]}>
-        {shares.map(({ place, kind, pct, backgroundColor }) => {
+        {shares.map(({ index, kind, pct, backgroundColor }) => {
           const KindIcon = DEVICE_ICONS[kind];
           const name = t(DEVICE_NAMES[kind]);
           return (
-            <View key={place} role="img" aria-label={`${name} ${pct}%`} style={styles.line}>
+            <View key={index} role="img" aria-label={`${name} ${pct}%`} style={styles.line}>
               <View style={[styles.dot, { backgroundColor }]} />
               <KindIcon size={14} color={textSecondary} />
               <Text style={insightTextStyles.muted}>
@@ -114,7 +114,7 @@ export function TasteChips({ genres }: { genres: readonly GenreTime[] }) {
   return (
     <InsightPanel title={t('Your taste')}>
       <View style={styles.wrap}>
-        {[...genres.entries()].map(([place, { genre, seconds }]) => {
+        {[...genres.entries()].map(([index, { genre, seconds }]) => {
           const weight = Math.min(1, seconds / scale);
           const tint = {
             backgroundColor: withAlpha(primary, 0.08 + 0.22 * weight),
@@ -122,7 +122,7 @@ export function TasteChips({ genres }: { genres: readonly GenreTime[] }) {
           };
           return (
             <View
-              key={place}
+              key={index}
               role="img"
               aria-label={`${genre}, ${formatDuration(seconds)}`}
               style={[styles.chip, tint]}

@@ -123,20 +123,20 @@ export function TopShelf({
   return (
     <InsightPanel title={t('Most watched')}>
       <TitleRow>
-        {[...titles.slice(0, MAX_TITLES).entries()].map(([place, item]) => (
+        {[...titles.slice(0, MAX_TITLES).entries()].map(([index, item]) => (
           <TitleCard
-            key={place}
+            key={index}
             item={item}
             type={item.type === 'movie' ? 'movie' : 'series'}
             width={100}
             label={t('Number {value}, {title}, {formatDuration}', {
-              value: String(place + 1),
+              value: String(index + 1),
               title: item.title,
               formatDuration: formatDuration(item.seconds),
             })}
             badge={
               <View style={[styles.badge, styles.rank]}>
-                <Text style={styles.rankText}>{place + 1}</Text>
+                <Text style={styles.rankText}>{index + 1}</Text>
               </View>
             }
           >

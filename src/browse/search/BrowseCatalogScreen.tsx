@@ -17,7 +17,7 @@ export function BrowseCatalogScreen() {
     <View style={styles.screen}>
       <Column>
         <BackHeading title={browse.row && !browse.isChosenRowGone ? browse.row.title : title} />
-        <BrowseFilters browse={browse} place="catalog" style={styles.filters} />
+        <BrowseFilters browse={browse} screen="catalog" style={styles.filters} />
       </Column>
       <Titles browse={browse} />
     </View>

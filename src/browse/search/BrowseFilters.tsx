@@ -2,7 +2,7 @@ import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 're
 import { buildDiscoverCatalogGroups, catalogTypeLabel } from '#/addons/catalogs/catalogChoices';
 import { t } from '#/i18n/messages';
 import { type DropdownOption, KinzoDropdown } from '#/ui/dialogs/KinzoDropdown';
-import type { BrowsePlace } from './browseChoice';
+import type { BrowseScreen } from './browseChoice';
 import type { CatalogBrowse } from './useCatalogBrowse';
 
 interface Filter {
@@ -15,8 +15,8 @@ interface Filter {
 
 const named = (names: readonly string[]) => names.map((name) => ({ id: name, label: name }));
 
-function filtersOf(browse: CatalogBrowse, place: BrowsePlace): Filter[] {
-  const isTab = place === 'discover';
+function filtersOf(browse: CatalogBrowse, screen: BrowseScreen): Filter[] {
+  const isTab = screen === 'discover';
   const allGenres = t('All genres');
   const allYears = t('All years');
   const types = browse.types.map((id) => ({
@@ -50,13 +50,13 @@ function filtersOf(browse: CatalogBrowse, place: BrowsePlace): Filter[] {
 
 interface BrowseFiltersProps {
   browse: CatalogBrowse;
-  place: BrowsePlace;
+  screen: BrowseScreen;
   style?: StyleProp<ViewStyle>;
 }
 
 /** Dropdowns for type, catalogue and genre, if there is a choice. They scroll in narrow windows. */
-export function BrowseFilters({ browse, place, style }: BrowseFiltersProps) {
-  const filters = filtersOf(browse, place);
+export function BrowseFilters({ browse, screen, style }: BrowseFiltersProps) {
+  const filters = filtersOf(browse, screen);
   if (filters.length === 0) return null;
   return (
     <View style={style}>

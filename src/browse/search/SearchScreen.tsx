@@ -75,7 +75,7 @@ function Discover() {
           >
             <TabHeading title={t('Discover')} />
             <SearchDock search={search} isOpen={isFieldOpen} onOpenChange={setFieldOpen}>
-              {browse.hasRows && <BrowseFilters browse={browse} place="discover" />}
+              {browse.hasRows && <BrowseFilters browse={browse} screen="discover" />}
             </SearchDock>
           </View>
           {isSearching && !isLow && kinds}

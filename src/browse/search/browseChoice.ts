@@ -15,7 +15,7 @@ export interface BrowseChoice {
  * "discover" is the Search tab, which always offers films and series, and may show no titles until the user chooses a
  * genre. "catalog" is a catalogue's own screen, which shows titles at once.
  */
-export type BrowsePlace = 'discover' | 'catalog';
+export type BrowseScreen = 'discover' | 'catalog';
 
 interface BrowseSelection {
   types: string[];
@@ -34,20 +34,20 @@ interface BrowseSelection {
 
 const USUAL_TYPES = ['movie', 'series'];
 
-function genreOf(row: CatalogRow, chosen: string, place: BrowsePlace): string {
-  if (place === 'catalog') return carryGenre(row, chosen) || defaultGenreForCatalog(row);
+function genreOf(row: CatalogRow, chosen: string, screen: BrowseScreen): string {
+  if (screen === 'catalog') return carryGenre(row, chosen) || defaultGenreForCatalog(row);
   return chosen || (USUAL_TYPES.includes(row.type) ? '' : defaultGenreForCatalog(row));
 }
 
 /** Applies a choice to the available catalogues. */
-export function selectionOf(rows: readonly CatalogRow[], choice: BrowseChoice, place: BrowsePlace): BrowseSelection {
+export function selectionOf(rows: readonly CatalogRow[], choice: BrowseChoice, screen: BrowseScreen): BrowseSelection {
   const offered = availableCatalogTypes(rows);
-  const types = place === 'discover' ? [...new Set([...USUAL_TYPES, ...offered])] : offered;
+  const types = screen === 'discover' ? [...new Set([...USUAL_TYPES, ...offered])] : offered;
   const chosenRow = rows.find(({ key }) => key === choice.rowKey);
   const type = types.includes(choice.type) ? choice.type : (chosenRow?.type ?? types[0] ?? '');
   const rowsOfType = rows.filter((row) => row.type === type);
   const row = chosenRow?.type === type ? chosenRow : rowsOfType[0];
-  const genre = row ? genreOf(row, choice.genre, place) : '';
+  const genre = row ? genreOf(row, choice.genre, screen) : '';
   const isGenreRequired = !!row?.requiredExtras.includes('genre');
   const hasYears = !!row && isYearGenreCatalog(row);
   return {
@@ -59,8 +59,8 @@ export function selectionOf(rows: readonly CatalogRow[], choice: BrowseChoice, p
     isGenreRequired,
     hasYears,
     isGenreSelectable: !!row?.supportsGenre && row.genreOptions.length > 0,
-    needsChoice: place === 'discover' && isGenreRequired && !genre,
-    year: place === 'catalog' && hasYears ? genre : '',
+    needsChoice: screen === 'discover' && isGenreRequired && !genre,
+    year: screen === 'catalog' && hasYears ? genre : '',
   };
 }
 

@@ -21,8 +21,8 @@ const alreadyVisible = () => Promise.resolve();
 function createFakeAddon() {
   const results: ((items: CatalogItem[]) => void)[] = [];
   const request = vi.fn((..._: unknown[]) => new Promise<CatalogItem[]>((resolve) => void results.push(resolve)));
-  const respond = async (place: number, ...items: CatalogItem[]) => {
-    results[place]!(items);
+  const respond = async (index: number, ...items: CatalogItem[]) => {
+    results[index]!(items);
     await vi.advanceTimersByTimeAsync(0);
   };
   return { request, respond };
@@ -77,8 +77,8 @@ test('a search without results reports add-ons that did not respond', async () =
 test('a choice during a load ignores the old page, and paging ends with a page without new titles', async () => {
   const results: ((page: CatalogPage) => void)[] = [];
   const request = vi.fn((..._: unknown[]) => new Promise<CatalogPage>((resolve) => void results.push(resolve)));
-  const respond = async (place: number, ...items: CatalogItem[]) => {
-    results[place]!({ items, readIds: new Set(items.map(({ id }) => id)), next: [(place + 1) * 10] });
+  const respond = async (index: number, ...items: CatalogItem[]) => {
+    results[index]!({ items, readIds: new Set(items.map(({ id }) => id)), next: [(index + 1) * 10] });
     await vi.advanceTimersByTimeAsync(0);
   };
   const pages = createCatalogPagesStore(request, alreadyVisible);
@@ -102,7 +102,7 @@ test('the next page begins after all titles read, and paging goes on after a pag
     const at = from?.[0] ?? 0;
     if (at === 60 && requested.length < 5) throw new Error('away');
     const all =
-      at < 80 ? Array.from({ length: 20 }, (_, place) => film(`${at + place}`, at === 40 ? '2020' : '2024')) : [];
+      at < 80 ? Array.from({ length: 20 }, (_, index) => film(`${at + index}`, at === 40 ? '2020' : '2024')) : [];
     return {
       items: all.slice(0, 5),
       readIds: new Set(all.map(({ id }) => id)),
@@ -126,7 +126,7 @@ test('an endless catalogue without matches is read a few pages at a time, and no
     const at = from?.[0] ?? 0;
     requested.push(at);
     const genres = [at === 0 ? 'Western' : 'Drama'];
-    const items = Array.from({ length: 20 }, (_, place) => ({ ...film(`${at + place}`, '2020'), genres }));
+    const items = Array.from({ length: 20 }, (_, index) => ({ ...film(`${at + index}`, '2020'), genres }));
     return { items, readIds: new Set(items.map(({ id }) => id)), next: [at + 20] };
   };
   const pages = createCatalogPagesStore(fetchPage, () => whenVisible(visibility));
@@ -164,8 +164,8 @@ test.each([
   ['discover', { type: 'series' }, { type: 'series', row: undefined }],
   ['catalog', { rowKey: 'years', genre: 'Drama' }, { genre: '2025', year: '2025' }],
   ['catalog', { rowKey: 'live', genre: 'Drama' }, { type: 'channel', genre: 'Drama' }],
-] as const)('on %s the choice %j results in %j', (place, choice, selection) => {
-  expect(selectionOf(ROWS, { ...NONE, ...choice }, place)).toMatchObject(selection);
+] as const)('on %s the choice %j results in %j', (screen, choice, selection) => {
+  expect(selectionOf(ROWS, { ...NONE, ...choice }, screen)).toMatchObject(selection);
 });
 
 test('switching to another catalogue keeps the genre if that one has it', () => {

@@ -9,13 +9,13 @@ import { kidSafeRows } from '#/addons/titles/kidSafe';
 import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { ScreenVisibilityContext, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { useProfileKey } from '../useAllowedTitles';
-import { type BrowseChoice, type BrowsePlace, choiceAfter, selectionOf } from './browseChoice';
+import { type BrowseChoice, type BrowseScreen, choiceAfter, selectionOf } from './browseChoice';
 import { createCatalogPagesStore } from './catalogPagesStore';
 
 export type CatalogBrowse = ReturnType<typeof useCatalogBrowse>;
 
 /** The user's choice among the installed catalogues, and the chosen catalogue's titles. */
-export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice>) {
+export function useCatalogBrowse(screen: BrowseScreen, first: Partial<BrowseChoice>) {
   const isKid = useProfiles((state) => state.isKidMode);
   const installed = buildBrowseCatalogRows(useAddons((state) => state.addons));
   const rows = isKid ? kidSafeRows(installed) : installed;
@@ -25,7 +25,7 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
   const [pages] = useState(() => createCatalogPagesStore(fetchCatalogPage, () => whenVisible(visibility)));
   const { items, shape, loading, hasMore, hasFailed, stoppedForGenre } = useStore(pages.store);
 
-  const selection = selectionOf(rows, choice, place);
+  const selection = selectionOf(rows, choice, screen);
   const { row, genre, year, needsChoice } = selection;
   const requestKey = [profileKey, row?.key, row?.baseUrl, genre, year, needsChoice].join('|');
   const show = useEffectEvent(() => pages.show(row && !needsChoice ? { row, genre, year } : null));

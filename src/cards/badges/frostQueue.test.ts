@@ -6,7 +6,7 @@ test('grants four badges per frame, each time after an idle callback, and skips 
   const frames: (() => void)[] = [];
   const request = createFrostQueue({ whenIdle: (run) => idle.push(run), onNextFrame: (run) => frames.push(run) });
   const granted: number[] = [];
-  const leave = Array.from({ length: 11 }, (_, place) => request(() => granted.push(place)));
+  const leave = Array.from({ length: 11 }, (_, index) => request(() => granted.push(index)));
   leave[1]?.();
   expect([idle.length, frames.length]).toEqual([1, 0]);
 

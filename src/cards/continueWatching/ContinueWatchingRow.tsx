@@ -78,7 +78,7 @@ export default function ContinueWatchingRow({
         items={items}
         // Scrolls to the title that was just watched, which comes first.
         leadKey={items[0]?.imdbId}
-        keyOf={({ imdbId, type }, place) => imdbId || `${type}:${place}`}
+        keyOf={({ imdbId, type }, index) => imdbId || `${type}:${index}`}
         cardWidth={size.width}
         height={size.height + textHeight}
         pictureHeight={size.height}

@@ -20,8 +20,8 @@ import { isSameView, offsetAfterPage, stripLength, stripView } from './stripWind
 interface CardStripProps<Item> {
   title: string;
   items: readonly Item[];
-  keyOf: (item: Item, place: number) => string;
-  renderCard: (item: Item, place: number) => ReactNode;
+  keyOf: (item: Item, index: number) => string;
+  renderCard: (item: Item, index: number) => ReactNode;
   cardWidth: number;
   /** Height of the tallest card. */
   height: number;

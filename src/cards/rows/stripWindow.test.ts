@@ -17,10 +17,10 @@ test('only cards near the viewport are rendered, at any scroll offset', () => {
 });
 
 test('the arrows reach both ends, whole cards at a time', () => {
-  const places = [0];
-  while (stripView(places.at(-1) ?? 0, phone).after) places.push(offsetAfterPage(places.at(-1) ?? 0, 1, phone));
-  expect(places.slice(0, 3)).toEqual([0, 330, 660]);
-  expect(places.at(-1)).toBe(stripLength(phone) - 360);
+  const offsets = [0];
+  while (stripView(offsets.at(-1) ?? 0, phone).after) offsets.push(offsetAfterPage(offsets.at(-1) ?? 0, 1, phone));
+  expect(offsets.slice(0, 3)).toEqual([0, 330, 660]);
+  expect(offsets.at(-1)).toBe(stripLength(phone) - 360);
   expect(offsetAfterPage(400, -1, phone)).toBe(110);
   expect(offsetAfterPage(200, -1, phone)).toBe(0);
 });

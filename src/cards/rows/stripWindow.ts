@@ -28,9 +28,9 @@ const farthestOffset = (geometry: StripGeometry) => Math.max(0, stripLength(geom
 
 export function stripView(offset: number, geometry: StripGeometry): StripView {
   const { count, cardWidth, gap, edgePadding, width } = geometry;
-  const placeAt = (x: number) => (x - edgePadding) / (cardWidth + gap);
-  const end = Math.min(count, Math.ceil(placeAt(offset + width * (1 + AHEAD))));
-  const first = Math.max(0, Math.min(end - 1, Math.floor(placeAt(offset - width * AHEAD))));
+  const indexAt = (x: number) => (x - edgePadding) / (cardWidth + gap);
+  const end = Math.min(count, Math.ceil(indexAt(offset + width * (1 + AHEAD))));
+  const first = Math.max(0, Math.min(end - 1, Math.floor(indexAt(offset - width * AHEAD))));
   // False if only the padding after the last card is cut off. The tolerance is for fractional scroll offsets.
   const after = offset + width < stripLength(geometry) - edgePadding - 1;
   return { first, end, before: offset > 1, after };

@@ -2,12 +2,12 @@ const MAX_STACK_FRAMES = 12;
 export const MAX_STACK_CHARS = 4000;
 const MAX_FRAME_CHARS = 160;
 
-/** Reads frames written as "at name (place)" or "name@place". */
+/** Reads frames written as "at name (source)" or "name@source". */
 function readFrame(line: string): string | undefined {
   const frame = /^at\s+(.+)$/.exec(line)?.[1];
   if (frame) return frame;
-  const [, name, place] = /^([^\s(@]*)@(\S.*)$/.exec(line) ?? [];
-  return place === undefined ? undefined : `${name || '<anonymous>'} (${place})`;
+  const [, name, source] = /^([^\s(@]*)@(\S.*)$/.exec(line) ?? [];
+  return source === undefined ? undefined : `${name || '<anonymous>'} (${source})`;
 }
 
 /** Removes directories and hosts from file names. */

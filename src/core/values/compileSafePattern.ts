@@ -52,19 +52,19 @@ function parsePart(token: string, tokens: string[], flags: string): Part {
 
 /** Caches where each character pattern occurs in the last text, since many rules look for the same characters. */
 let lastText = '';
-const placesInLastText = new Map<string, bigint>();
+const positionsInLastText = new Map<string, bigint>();
 
-function placesOf(pattern: RegExp, text: string): bigint {
-  if (text !== lastText) placesInLastText.clear();
+function positionsOf(pattern: RegExp, text: string): bigint {
+  if (text !== lastText) positionsInLastText.clear();
   lastText = text;
   const key = pattern.flags + pattern.source;
-  let places = placesInLastText.get(key);
-  if (places === undefined) {
-    places = 0n;
-    for (const { index } of text.matchAll(pattern)) places |= 1n << BigInt(index);
-    placesInLastText.set(key, places);
+  let positions = positionsInLastText.get(key);
+  if (positions === undefined) {
+    positions = 0n;
+    for (const { index } of text.matchAll(pattern)) positions |= 1n << BigInt(index);
+    positionsInLastText.set(key, positions);
   }
-  return places;
+  return positions;
 }
 
 function isFound(whole: Part, text: string): boolean {
@@ -76,18 +76,20 @@ function isFound(whole: Part, text: string): boolean {
     if (from === 0n || ++steps > MAX_STEPS) return 0n;
     switch (part.kind) {
       case 'character':
-        return backwards ? (from >> 1n) & placesOf(part.pattern, text) : (from & placesOf(part.pattern, text)) << 1n;
+        return backwards
+          ? (from >> 1n) & positionsOf(part.pattern, text)
+          : (from & positionsOf(part.pattern, text)) << 1n;
       case 'anchor':
-        return from & placesOf(part.pattern, text);
+        return from & positionsOf(part.pattern, text);
       case 'look': {
         // A lookahead holds where a match of its pattern can start. Matching backwards from every position finds these
-        // places. A lookbehind holds where a match can end, found by matching forwards.
+        // positions. A lookbehind holds where a match can end, found by matching forwards.
         const found = looks.get(part) ?? follow(part.part, everywhere, !part.isBehind);
         looks.set(part, found);
         return from & (part.isNegative ? ~found : found);
       }
       case 'choice': {
-        const next = (places: bigint, inner: Part) => follow(inner, places, backwards);
+        const next = (positions: bigint, inner: Part) => follow(inner, positions, backwards);
         return part.ways.reduce(
           (ends, way) => ends | (backwards ? way.reduceRight(next, from) : way.reduce(next, from)),
           0n,

@@ -76,7 +76,7 @@ export function RatingsGrid({ seasons, todayYmd, episodeSeason, onPickEpisode }:
 
   if (isTable) {
     const rows = gridSeasons(seasons, RATINGS_TABLE_MAX_SEASONS, showsAllSeasons);
-    const columns = Array.from({ length: Math.max(...counts.slice(0, rows.length)) }, (_, place) => place + 1);
+    const columns = Array.from({ length: Math.max(...counts.slice(0, rows.length)) }, (_, index) => index + 1);
     const showAll = showAllSeasonsLabel(seasons, RATINGS_TABLE_MAX_SEASONS, showsAllSeasons);
     return (
       <>

@@ -130,17 +130,17 @@ function EpisodePage({
   const { episodes, season, progress, trackingId, isMapping } = title;
   const blursSpoilers = useSettings(({ settings }) => settings.blurUnwatchedEpisodes);
   const listed = episodes.seasons.get(season) ?? [];
-  return listed.slice(start, start + EPISODE_PAGE_SIZE).map((episode, place) => {
+  return listed.slice(start, start + EPISODE_PAGE_SIZE).map((episode, index) => {
     const { state, ...seen } = progress.viewStateOf(episode);
     // Episodes that can't be marked as watched aren't blurred, since they would stay blurred forever.
     const canBeWatched = episode.key !== undefined || isMapping;
     return (
-      <View key={episode.episode} ref={start + place === pickedIndex ? pickedRow : undefined}>
+      <View key={episode.episode} ref={start + index === pickedIndex ? pickedRow : undefined}>
         <Row
           {...rowInfo(title, episode, info, heroUri)}
           {...seen}
           ep={episode}
-          blurred={blursSpoilers && canBeWatched && isSpoiler(state, start + place, lastStarted)}
+          blurred={blursSpoilers && canBeWatched && isSpoiler(state, start + index, lastStarted)}
           untracked={trackingId !== null && !episode.key}
           onPress={onPress}
           onLongPress={onLongPress}

@@ -20,7 +20,7 @@ export interface KeyedVideo {
   key: EpisodeKey | undefined;
 }
 
-/** A video with its place in a season, in the catalogue's numbering. */
+/** A video with its season and episode, in the catalogue's numbering. */
 export interface TitleEpisode extends KeyedVideo {
   season: number;
   episode: number;
@@ -54,10 +54,10 @@ export function titleEpisodes(given: readonly AddonVideo[] | undefined, context:
   if (others.length > 0) {
     seasons.set(
       NO_SEASON,
-      others.map((keyed, place) => ({
+      others.map((keyed, index) => ({
         ...keyed,
         season: NO_SEASON,
-        episode: place + 1,
+        episode: index + 1,
         released: keyed.video.released,
       })),
     );

@@ -32,7 +32,7 @@ export function CastSection({ cast, names, style }: CastSectionProps) {
           title={title}
           items={cast}
           // An actor with two roles is listed twice, with the same id.
-          keyOf={({ id }, place) => `${id}:${place}`}
+          keyOf={({ id }, index) => `${id}:${index}`}
           cardWidth={CAST_CHIP_WIDTH}
           height={CAST_CHIP_HEIGHT}
           pictureHeight={CAST_PHOTO}

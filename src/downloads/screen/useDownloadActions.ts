@@ -20,7 +20,7 @@ export function useDownloadActions() {
   const navigation = useRootNavigation();
   const { showDialog } = useDialog();
 
-  const placeOf = ({ imdbId, season, episode }: DownloadRecord) =>
+  const positionOf = ({ imdbId, season, episode }: DownloadRecord) =>
     resumeSecondsFor(library.getState().getProgress(imdbId, season, episode));
 
   async function play({ key }: DownloadRecord): Promise<void> {
@@ -36,7 +36,7 @@ export function useDownloadActions() {
       ...titleRouteParams(saved),
       imdbId: saved.imdbId,
       videoType: 'progressive',
-      ...omitNullish({ resumeTime: placeOf(saved) }),
+      ...omitNullish({ resumeTime: positionOf(saved) }),
       ...omitNullish({ torrentInfoHash: saved.infoHash, torrentFileIdx: saved.fileIdx }),
     });
   }
@@ -61,7 +61,7 @@ export function useDownloadActions() {
         icon: WifiOff,
       });
     else {
-      const resumed = omitNullish({ resumeTime: placeOf(record) });
+      const resumed = omitNullish({ resumeTime: positionOf(record) });
       // "choose" prevents automatic playback: the user wants to pick another source.
       navigation.navigate('Streams', { ...titleRouteParams(record), ...resumed, launch: { kind: 'choose' } });
     }

@@ -43,8 +43,8 @@ function resumableRow(row: HistoryItem): HistoryItem | null {
   if (isMovieRewatchResume(row)) {
     return { ...row, progress: calculateProgressPercent(Number(row.currentTime), duration) };
   }
-  const hasPlace = historyProgressSeconds(row) > 0 || (parseNumber(row.progress) ?? 0) > 0;
-  return hasPlace && !isWatchedRow(row) ? row : null;
+  const hasProgress = historyProgressSeconds(row) > 0 || (parseNumber(row.progress) ?? 0) > 0;
+  return hasProgress && !isWatchedRow(row) ? row : null;
 }
 
 /** The farthest episode of a series that the user has played. */

@@ -54,8 +54,8 @@ const episodeNumberOf = ({ episodeNumber, episode }: AddonVideo) => episodeNumbe
 /** Midnight UTC of a day. Days in UTC are equally long, so differences can be counted in days. */
 const dayAt = (day: string): number => Date.parse(day);
 
-/** A parsed episode with its place in the series. */
-interface Placed {
+/** A parsed episode with a release date. */
+interface DatedEpisode {
   season: number;
   episode: number;
   /** Orders episodes across seasons. */
@@ -65,14 +65,14 @@ interface Placed {
 }
 
 /** `zone` is part of the cache, since an episode's day depends on the time zone. */
-const placedLists = new WeakMap<readonly AddonVideo[], { zone: number; list: Placed[] }>();
+const datedLists = new WeakMap<readonly AddonVideo[], { zone: number; list: DatedEpisode[] }>();
 
 /** Parses and sorts the episodes with a release date. Those without a season come last, and never count as new. */
-function placed(videos: readonly AddonVideo[]): Placed[] {
+function datedEpisodes(videos: readonly AddonVideo[]): DatedEpisode[] {
   const zone = new Date().getTimezoneOffset();
-  const cached = placedLists.get(videos);
+  const cached = datedLists.get(videos);
   if (cached?.zone === zone) return cached.list;
-  const list: Placed[] = [];
+  const list: DatedEpisode[] = [];
   for (const video of videos) {
     const episode = episodeNumberOf(video);
     const releasedAt = parseTime(video.released);
@@ -83,7 +83,7 @@ function placed(videos: readonly AddonVideo[]): Placed[] {
     list.push({ season: season ?? 0, episode, position, releasedAt, day });
   }
   list.sort((a, b) => a.position - b.position);
-  placedLists.set(videos, { zone, list });
+  datedLists.set(videos, { zone, list });
   return list;
 }
 
@@ -156,7 +156,7 @@ export function buildEpisodeAvailabilitySummary(
     lastWatched = Math.max(lastWatched, season * SEASON + episode);
   }
 
-  const episodes = placed(videos);
+  const episodes = datedEpisodes(videos);
   const unwatched = episodes.filter(
     ({ season, releasedAt, position }) =>
       season > 0 && releasedAt <= at && position > lastWatched && !watched.has(position),
@@ -170,7 +170,7 @@ export function buildEpisodeAvailabilitySummary(
 
   const today = dayAt(localDayKey(now));
   const upcoming = episodes.find(({ releasedAt, day }) => releasedAt > at && day <= today + UPCOMING_DAYS * DAY_MS);
-  const releaseOf = (found: Placed | undefined): EpisodeRelease | undefined =>
+  const releaseOf = (found: DatedEpisode | undefined): EpisodeRelease | undefined =>
     found && { season: found.season, episode: found.episode, releaseDate: new Date(found.releasedAt), day: found.day };
   return {
     newEpisodeCount: fresh.length,

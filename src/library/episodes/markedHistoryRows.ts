@@ -21,7 +21,7 @@ export interface MarkEpisodesRequest {
   /**
    * Earlier progress to restore when marks are removed. If set, the backend only deletes marks, not played progress.
    */
-  places?: readonly HistoryItem[] | undefined;
+  earlierProgress?: readonly HistoryItem[] | undefined;
   episodes: readonly MarkedEpisode[];
   title?: string | undefined;
   poster?: string | undefined;
@@ -59,10 +59,10 @@ export function progressWithoutMark(
   row: HistoryItem | undefined,
   covered?: HistoryItem,
 ): HistoryItem[] {
-  const place = row && resumeSecondsFor(row) !== undefined ? row : (row?.placeBefore ?? covered);
-  if (!place) return [];
-  const progress = calculateProgressPercent(place.currentTime ?? 0, historyDurationSeconds(place));
-  const left: HistoryItem = { ...savedProgressOf(place), type: 'series', progress, title, poster };
+  const restored = row && resumeSecondsFor(row) !== undefined ? row : (row?.placeBefore ?? covered);
+  if (!restored) return [];
+  const progress = calculateProgressPercent(restored.currentTime ?? 0, historyDurationSeconds(restored));
+  const left: HistoryItem = { ...savedProgressOf(restored), type: 'series', progress, title, poster };
   return [mergeHistoryItemWithLocalPlaybackCache(left, row)];
 }
 
@@ -74,13 +74,13 @@ export function splitMarkedAndPlayed(
   request: MarkEpisodesRequest,
   existingRow: (season: number, episode: number) => HistoryItem | undefined,
 ): MarkEpisodesRequest[] {
-  if (request.watched || request.places) return [request];
+  if (request.watched || request.earlierProgress) return [request];
   const rowOf = ({ season, episode }: MarkedEpisode) => existingRow(season, episode);
   const marked = request.episodes.filter((entry) => rowOf(entry)?.isMark);
-  const places = marked.flatMap((entry) => progressWithoutMark(request, rowOf(entry)));
+  const earlierProgress = marked.flatMap((entry) => progressWithoutMark(request, rowOf(entry)));
   const seen = request.episodes.filter((entry) => !marked.includes(entry));
   return [
-    { ...request, episodes: marked, places },
+    { ...request, episodes: marked, earlierProgress },
     { ...request, episodes: seen },
   ].filter(({ episodes }) => episodes.length > 0);
 }

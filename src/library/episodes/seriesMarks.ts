@@ -43,11 +43,11 @@ export function seriesEpisodesToMark(
     );
     return (row?.progress ?? 0) > 0 || isEpisodeWatched(row, index, imdbId, season, episode);
   };
-  const placed = listed.flatMap(({ season, episode, released }) =>
+  const episodes = listed.flatMap(({ season, episode, released }) =>
     season === undefined || episode === undefined ? [] : [{ season, episode, released }],
   );
-  const chosen = episodesToMark(placed, watched, isSeen)
+  const chosen = episodesToMark(episodes, watched, isSeen)
     .map(({ season, episode }) => ({ season, episode }))
     .sort(bySeasonAndEpisode);
-  return chosen.map((entry, place) => ({ ...entry, ...(watched && { next: chosen[place + 1] ?? null }) }));
+  return chosen.map((entry, index) => ({ ...entry, ...(watched && { next: chosen[index + 1] ?? null }) }));
 }

@@ -11,7 +11,7 @@ test.each([
   const begunSince = { season: 1, episode: 3 };
   const history = [
     { ...row, ...begunSince, progress: 40, currentTime: 600, watchedAt: '2026-03-01T20:00:00.000Z' },
-    ...seen.map((place) => ({ ...row, ...place, watchedAt })),
+    ...seen.map((episode) => ({ ...row, ...episode, watchedAt })),
   ];
   const at = '2026-02-01T20:00:00.000Z';
   const mark = { from: at, until: at, episodes, places: [] };

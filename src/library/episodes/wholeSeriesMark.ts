@@ -31,7 +31,7 @@ interface SeenEpisodes {
 }
 
 /** Limits the size of the mark. Users rarely have more unfinished episodes of one series. */
-const MAX_PLACES = 20;
+const MAX_PROGRESS_ROWS = 20;
 /** Some backends set the time of a mark by their own clock, in whole seconds, so it may differ by this much. */
 const TIME_ERROR_MS = 5000;
 
@@ -63,18 +63,18 @@ export function seriesMarkOf(
   seen: SeenEpisodes,
 ): Pick<SeriesMark, 'episodes' | 'places'> {
   const index = new Set(seen.watchedIndex);
-  const places: HistoryItem[] = [];
+  const earlierProgress: HistoryItem[] = [];
   const episodes = requests.map(({ imdbId, episodes: wanted }) => {
     const rows = rowsOf(seen, imdbId);
     const changed = wanted.filter(({ season, episode }) => {
       const row = rows.get(historyItemKey({ imdbId, season, episode }));
       if (isEpisodeWatched(row, index, imdbId, season, episode)) return false;
-      if (row) places.push(savedProgressOf(row));
+      if (row) earlierProgress.push(savedProgressOf(row));
       return true;
     });
     return [imdbId, writeRuns(changed)];
   });
-  const newest = newestFirst(places, ({ watchedAt }) => watchedAt).slice(0, MAX_PLACES);
+  const newest = newestFirst(earlierProgress, ({ watchedAt }) => watchedAt).slice(0, MAX_PROGRESS_ROWS);
   return { episodes: Object.fromEntries(episodes), places: newest };
 }
 
@@ -98,11 +98,11 @@ export function withoutSeriesMark(
 ): readonly MarkEpisodesRequest[] {
   if (!mark) return requests;
   const index = new Set(seen.watchedIndex);
-  const covered = new Map(mark.places.map((place) => [historyItemKey(place), place]));
+  const covered = new Map(mark.places.map((row) => [historyItemKey(row), row]));
   let [marked, seenAfter] = [0, 0];
   const ofMark = requests.map((request) => {
     const { imdbId } = request;
-    const places: HistoryItem[] = [];
+    const earlierProgress: HistoryItem[] = [];
     const rows = rowsOf(seen, imdbId);
     const runs = readRuns(mark.episodes[imdbId]);
     marked += runs.reduce((sum, { first, last }) => sum + last - first + 1, 0);
@@ -114,10 +114,10 @@ export function withoutSeriesMark(
       const origin = originOf(mark, row);
       if (origin === 'after') seenAfter += 1;
       if (origin !== 'mark') return false;
-      places.push(...progressWithoutMark(request, row, covered.get(key)));
+      earlierProgress.push(...progressWithoutMark(request, row, covered.get(key)));
       return true;
     });
-    return { ...request, episodes, places };
+    return { ...request, episodes, earlierProgress };
   });
   // Ignores a mark that changed nothing because the whole series had been watched before. `marked === 0` doesn't prove
   // that: the marked episodes may belong to IMDb titles that aren't in `requests`.

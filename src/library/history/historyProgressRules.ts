@@ -88,10 +88,10 @@ export function isMovieRewatchResume(row: HistoryItem): boolean {
   return isMovie && isWatchedRow(row) && isWithin(positionShare(row));
 }
 
-type Place = Pick<HistoryItem, 'season' | 'episode'>;
+type EpisodeNumbers = Pick<HistoryItem, 'season' | 'episode'>;
 
 /** For two episodes of the same series. */
-export function isLaterEpisode(a: Place, b: Place): boolean {
+export function isLaterEpisode(a: EpisodeNumbers, b: EpisodeNumbers): boolean {
   const seasons = (parseNumber(a.season) ?? -1) - (parseNumber(b.season) ?? -1);
   return seasons > 0 || (seasons === 0 && (parseNumber(a.episode) ?? -1) > (parseNumber(b.episode) ?? -1));
 }

@@ -26,5 +26,5 @@ export function withMarkedFilms(
 ): readonly HistoryItem[] {
   const marked = new Map(library.filter(filmMarkedAt).map((title) => [title.imdbId, title]));
   const counted = history.map((row) => withFilmMark(row, marked.get(row.imdbId)));
-  return counted.some((row, place) => row !== history[place]) ? counted : history;
+  return counted.some((row, index) => row !== history[index]) ? counted : history;
 }

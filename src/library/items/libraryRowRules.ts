@@ -30,18 +30,18 @@ export function applyLibraryRenames(
 ): readonly LibraryItem[] {
   if (!Array.isArray(renamed) || renamed.length === 0) return items;
   const rows: (LibraryItem | null)[] = [...items];
-  const places = new Map(items.map((item, place) => [item.imdbId, place]));
+  const indexes = new Map(items.map((item, index) => [item.imdbId, index]));
   for (const { from, to } of renamed) {
-    const place = places.get(from);
-    const row = rows[place ?? -1];
-    if (!to || from === to || place === undefined || !row) continue;
-    places.delete(from);
-    if (places.has(to)) {
-      rows[place] = null;
+    const index = indexes.get(from);
+    const row = rows[index ?? -1];
+    if (!to || from === to || index === undefined || !row) continue;
+    indexes.delete(from);
+    if (indexes.has(to)) {
+      rows[index] = null;
       continue;
     }
-    places.set(to, place);
-    rows[place] = { ...row, imdbId: to, ...(staleRewrites.includes(to) && { updatedAt: STALE_LIBRARY_ROW_AT }) };
+    indexes.set(to, index);
+    rows[index] = { ...row, imdbId: to, ...(staleRewrites.includes(to) && { updatedAt: STALE_LIBRARY_ROW_AT }) };
   }
   return rows.filter((row) => row !== null);
 }

@@ -61,8 +61,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     const { imdbId, watched, title, poster } = request;
     const profileId = lists.loadedId();
     const before = lists.of(profileId);
-    const places = request.places?.filter((place) => !isDismissedSince(before.cwDismissals, place));
-    const isMark = places ? (true as const) : undefined;
+    const restored = request.earlierProgress?.filter((row) => !isDismissedSince(before.cwDismissals, row));
+    const isMark = restored ? (true as const) : undefined;
     const rowOf = (season: number, episode: number) =>
       before.history.find((row) => isSameRow(row, { imdbId, season, episode }));
     const seenKeys = new Set(before.watchedIndex);
@@ -92,9 +92,9 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         };
       });
     const marked = watched ? markedHistoryRows(request, targets, rowOf, startedAt) : [];
-    // Restored progress (`places`) keeps its original `watchedAt`, so that later progress from an offline device still
+    // Restored progress keeps its original `watchedAt`, so that later progress from an offline device still
     // wins.
-    const written = places ?? marked;
+    const written = restored ?? marked;
     put(written, watched ? watchedKeys : []);
 
     for (const { season, episode } of targets.slice(0, MAX_SERVER_MARKS)) {
@@ -159,7 +159,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     // when a deletion was made, and would delete that progress too.
     const played = lists.of(profileId).history.filter((row) => rowKeys.has(historyItemKey(row)) && !isOlder(row));
     queues.queueSaves(accountId, played, 'autosave');
-    for (const place of [...(places ?? []), ...played]) void delivery.deliverSave(accountId, place);
+    for (const row of [...(restored ?? []), ...played]) void delivery.deliverSave(accountId, row);
   }
 
   return {

@@ -32,7 +32,7 @@ const NAMES = Object.keys(KEYS) as (keyof ProfileLists)[];
 const isSameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a === b ||
   (a.length === b.length &&
-    a.every((row, place) => row === b[place] || JSON.stringify(row) === JSON.stringify(b[place])));
+    a.every((row, index) => row === b[index] || JSON.stringify(row) === JSON.stringify(b[index])));
 
 /**
  * Stores the lists of all profiles, and keeps those of the loaded profile in memory. Changes are written at once.

@@ -877,7 +877,7 @@ const markSeries = (device: SimulatedDevice, watched: boolean, marked = episodes
   void device.library().markSeries(SERIES, watched, [{ imdbId: 'tt5', watched, episodes: marked }]);
 const playEpisode = (device: SimulatedDevice, episode: number, currentTime: number) =>
   play(device, 'tt5', currentTime, { type: 'series', season: 1, episode });
-const placeIn = (device: SimulatedDevice, number: number) =>
+const rowOfEpisode = (device: SimulatedDevice, number: number) =>
   device.library().history.find(({ episode }) => episode === number);
 
 test.each(['phone', 'tablet'])(
@@ -899,8 +899,8 @@ test.each(['phone', 'tablet'])(
     await world.pass(60_000);
     for (const device of [phone, tablet]) {
       expect(device.library().watchedIndex).toEqual(['tt5:1:1', 'tt5:1:3', 'tt5:1:5']);
-      expect(placeIn(device, 2)).toMatchObject({ currentTime: 600, progress: 10 });
-      expect(placeIn(device, 4)).toMatchObject({ currentTime: 900, progress: 15 });
+      expect(rowOfEpisode(device, 2)).toMatchObject({ currentTime: 600, progress: 10 });
+      expect(rowOfEpisode(device, 4)).toMatchObject({ currentTime: 900, progress: 15 });
     }
   },
 );
@@ -982,7 +982,7 @@ test.each(['before', 'after'])(
     for (const device of [phone, tablet]) {
       expect(device.library().watchedIndex).toEqual(['tt5:1:1']);
       expect(device.library().history).toHaveLength(2);
-      expect(placeIn(device, 2)).toMatchObject({ currentTime: 900 });
+      expect(rowOfEpisode(device, 2)).toMatchObject({ currentTime: 900 });
     }
     expect(tablet.storage.getAllKeys().filter((key) => key.startsWith('pending_'))).toEqual([]);
   },
@@ -990,9 +990,9 @@ test.each(['before', 'after'])(
 
 test('the mark of a long series is short, and can be undone although most rows were cut from the history', async () => {
   const tablet = world.addDevice('tablet', 'anna', 0, { historyLimit: 20 });
-  const long = Array.from({ length: 1200 }, (_, place) => ({
-    season: 1 + Math.floor(place / 100),
-    episode: 1 + (place % 100),
+  const long = Array.from({ length: 1200 }, (_, index) => ({
+    season: 1 + Math.floor(index / 100),
+    episode: 1 + (index % 100),
   }));
   playEpisode(phone, 7, 6000);
   await world.pass(20_000);
@@ -1024,7 +1024,7 @@ test.each([true, false])('a refused mark of a series (watched: %s) is undone and
   void mark(watched);
   await world.pass(60_000);
   expect(phone.library().watchedIndex).toHaveLength(watched ? 3 : 1);
-  expect(placeIn(phone, 2)).toMatchObject({ progress: watched ? 100 : 10 });
+  expect(rowOfEpisode(phone, 2)).toMatchObject({ progress: watched ? 100 : 10 });
 });
 
 test('a series can be unmarked on the same device if the backend does not store seriesMark', async () => {
@@ -1040,7 +1040,7 @@ test('a series can be unmarked on the same device if the backend does not store 
   markSeries(phone, false);
   await world.pass(60_000);
   expect(phone.library().watchedIndex).toEqual(['tt5:1:1']);
-  expect(placeIn(phone, 2)).toMatchObject({ currentTime: 600 });
+  expect(rowOfEpisode(phone, 2)).toMatchObject({ currentTime: 600 });
   expect(world.account.history.list('anna')).toHaveLength(2);
 });
 
@@ -1053,7 +1053,7 @@ test.each([
   phone = world.addDevice('phone', 'anna');
   const tablet = world.addDevice('tablet', 'anna');
   await world.pass(20_000);
-  const long = Array.from({ length: 300 }, (_, place) => ({ season: 1, episode: 1 + place }));
+  const long = Array.from({ length: 300 }, (_, index) => ({ season: 1, episode: 1 + index }));
   const sent = () => asked().filter((request) => /^(POST|DELETE) \/user\/history/.test(request)).length;
   if (refusedWith) world.refuseWhen(({ path }) => (path.endsWith('/mark') ? refusedWith : undefined));
   for (const watched of [true, false]) {
@@ -1068,7 +1068,7 @@ test.each([
     expect(phone.storage.getAllKeys().filter((key) => key.startsWith('pending_'))).toEqual([]);
     for (const device of [phone, tablet]) {
       expect(device.library().watchedIndex).toHaveLength(watched ? long.length - 1 : 0);
-      if (watched) expect(placeIn(device, 7)).toMatchObject({ currentTime: 600 });
+      if (watched) expect(rowOfEpisode(device, 7)).toMatchObject({ currentTime: 600 });
     }
     if (!refusedWith) expect(sent()).toBeLessThanOrEqual(3);
   }
@@ -1089,7 +1089,7 @@ test('a mark that arrives after the series was unmarked on another device has no
   await world.pass(120_000);
   for (const device of [phone, tablet]) {
     expect(device.library().watchedIndex).toEqual([]);
-    expect(placeIn(device, 2)).toMatchObject({ currentTime: 600 });
+    expect(rowOfEpisode(device, 2)).toMatchObject({ currentTime: 600 });
   }
 });
 

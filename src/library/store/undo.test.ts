@@ -53,7 +53,7 @@ const playEpisode = (device: SimulatedDevice, episode: number, currentTime: numb
   play(device, currentTime, { imdbId: 'tt5', type: 'series', season: 1, episode });
 
 /** The resume positions in Continue Watching. */
-const places = (device: SimulatedDevice) => {
+const positionsOn = (device: SimulatedDevice) => {
   const { history, library, cwDismissals } = device.library();
   const list = buildContinueWatchingList(withMarkedFilms(history, library), {}, cwDismissals, library);
   return list.map(({ currentTime }) => currentTime);
@@ -79,10 +79,10 @@ test.each(ACCOUNTS)('unmarking an episode restores its resume position, with %s'
   for (const watched of [true, false]) {
     await world.pass(MINUTE);
     void phone.library().markEpisodes({ imdbId: 'tt5', watched, episodes: season.slice(0, 1) });
-    expect(places(phone)).toEqual(watched ? [] : [600]);
+    expect(positionsOn(phone)).toEqual(watched ? [] : [600]);
   }
   await world.pass(MINUTE);
-  expect([places(phone), places(tablet)]).toEqual([[600], [600]]);
+  expect([positionsOn(phone), positionsOn(tablet)]).toEqual([[600], [600]]);
 });
 
 test('dismissing a series also deletes the position that a mark covers', async () => {
@@ -106,7 +106,8 @@ test('unmarking a season also unmarks its played episodes', async () => {
     void phone.library().markEpisodes({ imdbId: 'tt5', watched, episodes: season });
   }
   await world.pass(MINUTE);
-  for (const device of [phone, tablet]) expect([device.library().watchedIndex, places(device)]).toEqual([[], [600]]);
+  for (const device of [phone, tablet])
+    expect([device.library().watchedIndex, positionsOn(device)]).toEqual([[], [600]]);
 });
 
 test("unmarking an episode offline does not undo another device's later mark", async () => {
@@ -145,11 +146,11 @@ test.each(ACCOUNTS)(
     await world.pass(MINUTE);
     phone.library().removeFromLibrary('tt1');
     await world.pass(MINUTE);
-    expect(places(phone)).toEqual([]);
-    if (!createAccount) expect(places(tablet)).toEqual([]);
+    expect(positionsOn(phone)).toEqual([]);
+    if (!createAccount) expect(positionsOn(tablet)).toEqual([]);
     phone.library().addToLibrary(film);
     await world.pass(MINUTE);
-    expect([places(phone), places(tablet)]).toEqual([[600], [600]]);
+    expect([positionsOn(phone), positionsOn(tablet)]).toEqual([[600], [600]]);
   },
 );
 
@@ -161,7 +162,7 @@ test('a title that a guest removed and saved again stays after sign-up', async (
   guest.library().addToLibrary(film);
   await guest.signUp('new');
   await world.pass(MINUTE);
-  expect([places(guest), guest.library().isInLibrary('tt1')]).toEqual([[600], true]);
+  expect([positionsOn(guest), guest.library().isInLibrary('tt1')]).toEqual([[600], true]);
 });
 
 test.each(ACCOUNTS)(
@@ -171,14 +172,14 @@ test.each(ACCOUNTS)(
     play(phone, 600);
     phone.library().setWatched('tt1', true, 'movie', film);
     const resumed = () => resumeSecondsFor(phone.library().getProgress('tt1'));
-    expect([places(phone), resumed()]).toEqual([[], undefined]);
+    expect([positionsOn(phone), resumed()]).toEqual([[], undefined]);
     await world.pass(MINUTE);
     play(phone, 900);
     await world.pass(MINUTE);
     phone.library().addToLibrary(film);
     await world.pass(MINUTE);
-    expect([places(phone), resumed()]).toEqual([[900], 900]);
-    if (!createAccount) expect(places(tablet)).toEqual([900]);
+    expect([positionsOn(phone), resumed()]).toEqual([[900], 900]);
+    if (!createAccount) expect(positionsOn(tablet)).toEqual([900]);
   },
 );
 
@@ -190,5 +191,5 @@ test('a film that was marked with a clock ahead can be resumed after it is playe
   await world.pass(MINUTE);
   play(tablet, 900);
   await world.pass(MINUTE);
-  expect([places(phone), places(tablet)]).toEqual([[900], [900]]);
+  expect([positionsOn(phone), positionsOn(tablet)]).toEqual([[900], [900]]);
 });

@@ -91,7 +91,7 @@ const withOwnMark = (title: LibraryItem, own: LibraryItem): LibraryItem =>
 const MARK_TIME_ERROR_MS = 300_000;
 
 /** Keeps the local `isMark` and `placeBefore` (the progress before the mark) if the backend's row lacks them. */
-function withOwnPlace(row: HistoryItem, own: HistoryItem | undefined): HistoryItem {
+function withOwnProgress(row: HistoryItem, own: HistoryItem | undefined): HistoryItem {
   const apart = Math.abs((parseTime(row.watchedAt) ?? 0) - (parseTime(own?.watchedAt) ?? 0));
   const isMark = row.isMark ?? (isWatchedRow(row) && apart <= MARK_TIME_ERROR_MS);
   return own?.isMark && isMark ? { ...row, isMark, placeBefore: row.placeBefore ?? own.placeBefore } : row;
@@ -153,7 +153,7 @@ export function applyServerChanges(own: ProfileLists, { titles, rows }: ServerCh
       if (!row || !knownToServer.isReplacing(key, row.watchedAt)) hasSkippedEdited = true;
       continue;
     }
-    if (row) history.set(key, mergeHistoryItemWithLocalPlaybackCache(withOwnPlace(row, before), before));
+    if (row) history.set(key, mergeHistoryItemWithLocalPlaybackCache(withOwnProgress(row, before), before));
     else history.delete(key);
     if (row && watchedKeyForRow(row)) watched.add(watchedKey);
     else watched.delete(watchedKey);

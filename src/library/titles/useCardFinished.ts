@@ -34,6 +34,6 @@ export function useCardFinished(cards: readonly FinishableCard[]): (card: Finish
   // A single string, so that only changed ids cause a render.
   const results = useSyncExternalStore(keys ? subscribeToResolver : subscribeToNothing, () => resolvedIds(keys));
   const found = results.split('\n');
-  const resolved = new Map(readKeys(keys).map(({ key }, place) => [key, found[place]]));
+  const resolved = new Map(readKeys(keys).map(({ key }, index) => [key, found[index]]));
   return (card) => isCardFinished(finished, card, resolved.get(resolveKey(card.type, card.id)));
 }

@@ -38,7 +38,7 @@ export interface ServerMediaSource {
   imageSubtitleStreams: ServerStream[];
 }
 
-interface ServerPlace {
+interface ServerAddress {
   apiBase: string;
   flavor: MediaServerFlavor;
 }
@@ -48,7 +48,7 @@ const CREDENTIAL_PAIR = /^(?:api_key|apikey|x-emby-token)(?:=|$)/i;
 const CHANNEL_NAMES: Readonly<Record<number, string>> = { 2: '2.0', 6: '5.1', 8: '7.1' };
 
 /** Makes a URL from the server absolute, and removes the token from it. */
-function deliveryUrl({ apiBase, flavor }: ServerPlace, relative: string): string {
+function deliveryUrl({ apiBase, flavor }: ServerAddress, relative: string): string {
   const [, written = '', query = ''] = /^([^?]*)\??(.*)$/s.exec(relative) ?? [];
   const path = flavor === 'emby' ? written.replace(/^\/emby(?=\/)/i, '') : written;
   const pairs = query.split('&').filter((pair) => pair !== '' && !CREDENTIAL_PAIR.test(pair));
@@ -92,12 +92,12 @@ function indexed(streams: readonly Fields[], unnamed: (index: number) => string)
   });
 }
 
-export function readMediaSource(source: Fields, askedItemId: string, place: ServerPlace): ServerMediaSource {
+export function readMediaSource(source: Fields, askedItemId: string, server: ServerAddress): ServerMediaSource {
   const streams = recordsIn(source.MediaStreams);
   const subtitles = streams.filter(({ Type }) => Type === 'Subtitle');
   const delivered = subtitles.filter(({ DeliveryUrl, DeliveryMethod }) => DeliveryUrl && DeliveryMethod === 'External');
   const asFile = ({ DeliveryUrl, Language, Title, DisplayTitle, IsForced }: Fields) => ({
-    url: deliveryUrl(place, serverText(DeliveryUrl)),
+    url: deliveryUrl(server, serverText(DeliveryUrl)),
     language: firstText(Language),
     title: firstText(Title, DisplayTitle),
     isForced: IsForced === true,
@@ -125,7 +125,7 @@ export function readMediaSource(source: Fields, askedItemId: string, place: Serv
     tech: techLine(streams),
     subtitles: delivered.filter(({ IsExternal }) => IsExternal === true).map(asFile),
     textSubtitlesWhenConverted: delivered.map(asFile),
-    transcodingUrl: conversion && deliveryUrl(place, conversion),
+    transcodingUrl: conversion && deliveryUrl(server, conversion),
     defaultAudioIndex: defaultAudio?.index ?? null,
     burnsInByDefault: imageSubtitles.some(({ index }) => index === source.DefaultSubtitleStreamIndex),
     audioStreams,

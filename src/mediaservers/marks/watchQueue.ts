@@ -27,7 +27,7 @@ export function readWatchQueue(stored: unknown): WatchQueueItem[] {
     const { imdbId, type, season, episode } = asRecord(target);
     if (typeof entryId !== 'string' || typeof played !== 'boolean' || typeof at !== 'number') return [];
     if (typeof imdbId !== 'string' || (type !== 'movie' && type !== 'series')) return [];
-    const place = typeof season === 'number' && typeof episode === 'number' && { season, episode };
-    return { entryId, target: { imdbId, type, ...place }, played, at };
+    const numbers = typeof season === 'number' && typeof episode === 'number' && { season, episode };
+    return { entryId, target: { imdbId, type, ...numbers }, played, at };
   });
 }

@@ -38,7 +38,7 @@ export function versionGate(
   const given = version.split('.').map(Number);
   const lead = MIN_VERSION[flavor]
     .split('.')
-    .map((least, place) => (given[place] ?? 0) - Number(least))
+    .map((least, index) => (given[index] ?? 0) - Number(least))
     .find((difference) => difference !== 0);
   return (lead ?? 0) < 0 ? { ok: false, code: 'TOO_OLD' } : { ok: true };
 }

@@ -18,8 +18,8 @@ export function FriendNotices({ inLobby = false }: { inLobby?: boolean }) {
     if (notice && isKnown) dismissFriendNotice(notice.id);
   }, [notice, isKnown, dismissFriendNotice]);
 
-  const isPlace = inLobby === (route === 'WatchPartyLobby');
-  const isNext = useOverlayQueue(notice !== undefined && isPlace && !isKnown && route !== 'Player');
+  const isOwnScreen = inLobby === (route === 'WatchPartyLobby');
+  const isNext = useOverlayQueue(notice !== undefined && isOwnScreen && !isKnown && route !== 'Player');
   const code = useLoaded(isNext && 'card', () => import('./FriendNoticeCard'));
   if (!isNext || !notice || !code) return null;
   return (

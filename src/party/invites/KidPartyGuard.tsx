@@ -10,7 +10,7 @@ export function KidPartyGuard() {
   const party = useWatchPartyStore();
   const { showDialog } = useDialog();
   // The player and the sources screen check their titles themselves.
-  const verdict = useKidCheck(useWatchParty((room) => (room.place === 'film' ? null : room.media)));
+  const verdict = useKidCheck(useWatchParty((room) => (room.screen === 'film' ? null : room.media)));
   const refuse = useEffectEvent(() => {
     party.getState().leaveRoom();
     party.getState().clearRecentParty();

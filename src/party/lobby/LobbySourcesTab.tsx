@@ -60,7 +60,7 @@ export function LobbySourcesTab({ sources }: { sources: LobbySourcesStore }) {
         {hasAddons &&
           shown.length === 0 &&
           loading &&
-          [0, 1, 2].map((place) => <NimboSkeleton key={place} height={64} />)}
+          [0, 1, 2].map((index) => <NimboSkeleton key={index} height={64} />)}
         {shown.length === 0 && !(hasAddons && loading) && <NothingFound sources={sources} hasAddons={hasAddons} />}
         {shown.map(({ key, stream, matched }) => (
           <LobbySourceRowView
@@ -138,9 +138,9 @@ function HostSourceCard({ isHost, probe }: { isHost: boolean; probe: LobbyProbeS
       </View>
       {badges && (
         <View style={shared.wrap}>
-          {badges.map((rule, place) => (
+          {badges.map((rule, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: imported rules may share an id
-            <CustomBadge key={place} rule={rule} />
+            <CustomBadge key={index} rule={rule} />
           ))}
         </View>
       )}

@@ -38,7 +38,7 @@ const hostPicked = (isHost: boolean): LobbyEvent => ({
 const orders = <Item>(items: Item[]): Item[][] =>
   items.length < 2
     ? [items]
-    : items.flatMap((item, place) => orders(items.toSpliced(place, 1)).map((rest) => [item, ...rest]));
+    : items.flatMap((item, index) => orders(items.toSpliced(index, 1)).map((rest) => [item, ...rest]));
 
 test('a guest gets the host’s file in any order of events, and reports it once', () => {
   for (const events of orders([added(small), added(large), hostPicked(false)])) {

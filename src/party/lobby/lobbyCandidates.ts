@@ -39,13 +39,13 @@ export function buildLobbyCandidates(
   torrents: Playability,
 ): LobbyCandidate[] {
   const byUrl = new Map<string, LobbyCandidate>();
-  for (const [place, stream] of results.entries()) {
+  for (const [index, stream] of results.entries()) {
     const url = stream.url || stream.externalUrl || (stream.infoHash && `magnet:?xt=urn:btih:${stream.infoHash}`);
     if (!url || byUrl.has(url)) continue;
     const infoHash = findInfoHash(stream.infoHash) ?? findInfoHash(stream.url) ?? findInfoHash(stream.externalUrl);
     const matched = hostToken !== null && computeMatchToken(matchKey, infoHash, stream.fileIdx) === hostToken;
     byUrl.set(url, {
-      key: `${stream.addonId}-${place}`,
+      key: `${stream.addonId}-${index}`,
       stream,
       url,
       infoHash,
@@ -59,4 +59,4 @@ export function buildLobbyCandidates(
 
 /** Always includes the selected candidate. */
 export const shownCandidates = (candidates: LobbyCandidate[], count: number, selectedKey: string | undefined) =>
-  candidates.filter(({ key }, place) => place < count || key === selectedKey);
+  candidates.filter(({ key }, index) => index < count || key === selectedKey);

@@ -85,12 +85,12 @@ export function useLobby() {
   const isFocused = useIsFocused();
   const { showDialog } = useDialog();
   const isInParty = useWatchParty((room) => room.isInParty);
-  const roomMedia = useWatchParty((room) => (room.place === 'lobby' ? room.media : null));
+  const roomMedia = useWatchParty((room) => (room.screen === 'lobby' ? room.media : null));
   const media = useKidCheck(roomMedia) === 'allowed' ? roomMedia : null;
   const sources = useLobbySources(media);
   const isLeaving = useRef(false);
   useEffect(() => {
-    if (isFocused && !isLeaving.current) party.getState().setPlace('lobby');
+    if (isFocused && !isLeaving.current) party.getState().setScreen('lobby');
   }, [party, isFocused]);
   useLobbyActivity(media);
 
@@ -99,7 +99,7 @@ export function useLobby() {
     if (isLeaving.current || !room.media) return;
     isLeaving.current = true;
     const params = lobbyStreamsParams(room, room.media, sources.store.getState().selected);
-    room.setPlace('film');
+    room.setScreen('film');
     navigation.replace('Streams', params);
   }
   const countdown = useLobbyCountdown(media !== null && isFocused, handOver);

@@ -12,7 +12,7 @@ import { useWatchParty } from '../WatchPartyProvider';
 import { ApprovalWait, JoinView } from './JoinView';
 import { RoomView } from './RoomView';
 import { useJoinForm } from './useJoinForm';
-import { useRoomPlace } from './useRoomPlace';
+import { useRoomScreen } from './useRoomScreen';
 
 /** Joins another user's party, then shows its room. */
 export function WatchPartyScreen() {
@@ -23,7 +23,7 @@ export function WatchPartyScreen() {
   const isInParty = useWatchParty((party) => party.isInParty);
   const leaveRoom = useWatchParty((party) => party.leaveRoom);
   const form = useJoinForm();
-  useRoomPlace();
+  useRoomScreen();
   const isWaiting = useWatchParty((party) => !party.isInParty && party.pendingJoinCode !== null);
   const cancelPendingJoin = useWatchParty((party) => party.cancelPendingJoin);
   useBackStep({ has: () => isWaiting, run: cancelPendingJoin });

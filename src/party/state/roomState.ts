@@ -11,13 +11,13 @@ export type PartyReaction = EventPayload<'room:reaction'> & { id: string };
 export type PartyJoinRequest = EventPayload<'room:join_request'>;
 
 /** "film" is only the party's film. Another film counts as "elsewhere". */
-export type PartyPlace = 'lobby' | 'film' | 'elsewhere';
+export type PartyScreen = 'lobby' | 'film' | 'elsewhere';
 
 export interface PartyEndedNotice {
   title: string;
   message: string;
   /** Where the user was when the party ended. */
-  place: PartyPlace;
+  screen: PartyScreen;
 }
 
 export interface RoomState {
@@ -35,7 +35,7 @@ export interface RoomState {
   /** Ids of the read messages, shared by all chat views. */
   readIds: ReadonlySet<string>;
   media: PartyMedia | null;
-  place: PartyPlace;
+  screen: PartyScreen;
   hostSource: PartySource | null;
   matchKey: string | null;
   settings: PartySettings;
@@ -64,7 +64,7 @@ export const NO_ROOM: RoomState = {
   chatDraft: '',
   readIds: new Set(),
   media: null,
-  place: 'elsewhere',
+  screen: 'elsewhere',
   hostSource: null,
   matchKey: null,
   settings: DEFAULT_PARTY_SETTINGS,
@@ -97,7 +97,7 @@ export function joinablePosition(state: PartyPlaybackState | null, source: Party
 export function stateAfterJoin({ gate }: RoomState, room: JoinedRoom, serverNow: number): Partial<RoomState> {
   const joinedInProgressAt = joinablePosition(room.state, room.source, serverNow);
   return {
-    ...(!room.rejoin && { ...NO_ROOM, gate, place: 'lobby' as const, joinedInProgressAt }),
+    ...(!room.rejoin && { ...NO_ROOM, gate, screen: 'lobby' as const, joinedInProgressAt }),
     isInParty: true,
     isHost: room.isHost,
     hostConnected: true,
@@ -123,7 +123,7 @@ export const withUser = <User extends { userId: string }>(users: User[], user: U
 export const withoutUser = <User extends { userId: string }>(users: User[], id: string): User[] =>
   users.filter(({ userId }) => userId !== id);
 
-export function endedNotice(reason: string | undefined, goesOn: boolean): Omit<PartyEndedNotice, 'place'> {
+export function endedNotice(reason: string | undefined, goesOn: boolean): Omit<PartyEndedNotice, 'screen'> {
   const text = reason?.trim() || t('The host ended the watch party.');
   return {
     title: goesOn ? t('You left the watch party') : t('Watch party ended'),

@@ -66,7 +66,7 @@ export function moveInGroup(from: Element, key: string): boolean {
   const step = { ArrowRight: forward, ArrowLeft: -forward, ArrowDown: vertical, ArrowUp: -vertical }[key];
   if (!step) return false;
   const items = usable(group, kind.item);
-  const place = items.indexOf(from as HTMLElement) + step;
-  (kind.wraps ? items.at(place % items.length) : items[place])?.focus();
+  const index = items.indexOf(from as HTMLElement) + step;
+  (kind.wraps ? items.at(index % items.length) : items[index])?.focus();
   return true;
 }

@@ -42,13 +42,13 @@ function isNear({ left, right, top, bottom }: DOMRect): boolean {
  * after a single layout.
  */
 function checkFresh() {
-  const places = [...fresh].map(([element, watch]) => ({
+  const checked = [...fresh].map(([element, watch]) => ({
     element,
     watch,
     near: isNear(element.getBoundingClientRect()),
   }));
   fresh.clear();
-  for (const { element, watch, near } of places) {
+  for (const { element, watch, near } of checked) {
     if (near) watch.onNear();
     else {
       far.set(element, watch);

@@ -91,10 +91,10 @@ const connectionOf = ({ database, isNew }: Awaited<ReturnType<typeof openDatabas
 
 async function readAll(database: IDBPDatabase): Promise<Map<string, StoredValue>> {
   const table = database.transaction(TABLE).store;
-  const [places, parts] = await Promise.all([table.getAllKeys(), table.getAll()]);
+  const [storedKeys, parts] = await Promise.all([table.getAllKeys(), table.getAll()]);
   const values = new Map<string, StoredValue>();
-  places.forEach((place, index) => {
-    const [key, part] = place as [string, number];
+  storedKeys.forEach((storedKey, index) => {
+    const [key, part] = storedKey as [string, number];
     values.set(key, part === 0 ? parts[index] : `${values.get(key)}${parts[index]}`);
   });
   return values;

@@ -60,11 +60,11 @@ describe('saving', () => {
   test('the same holds after the computer has slept', async () => {
     const { world, pass, sleep, saveProgressFinal } = scriptedPlayback();
     await pass(70);
-    const place = world.saves.at(-1)!;
+    const saved = world.saves.at(-1)!;
     world.saves.length = 0;
     sleep(3600);
     await pass(15);
-    world.rowOfOther = { ...place, currentTime: 1800 };
+    world.rowOfOther = { ...saved, currentTime: 1800 };
     await pass(50);
     saveProgressFinal();
     expect(world.saves).toEqual([]);
@@ -101,9 +101,9 @@ describe('saving', () => {
     ['played briefly in a party', 1800, { resumeTime: 600, sourceInfo: PARTY_PICK }],
     ['played briefly near its end in a party', 1800, { resumeTime: FILM_S - 50, sourceInfo: PARTY_PICK }],
     ['begun in a party', undefined, { resumeTime: 600, sourceInfo: PARTY_PICK }],
-  ])('a film that is %s saves nothing until it has played a minute without a long pause', async (_, place, input) => {
+  ])('a film that is %s saves nothing until it has played a minute without a long pause', async (_, saved, input) => {
     const { world, pass, send, setInput, finishAtEnd, saveProgressFinal } = scriptedPlayback(input);
-    world.rowOfOther = place === undefined ? undefined : rowAt(place);
+    world.rowOfOther = saved === undefined ? undefined : rowAt(saved);
     for (let look = 1; look <= 2; look++) {
       send({ type: 'play' });
       await pass(50);
@@ -125,12 +125,12 @@ describe('saving', () => {
     ['jumps to the newer position', 1800, [1800], 1860],
     ['stays where it is when the backend only rounded the position', 601, [], 630],
     ['does not overwrite one that was finished elsewhere', FILM_S, [], 660],
-  ])('a film that is resumed while the library loads %s', async (_, place, seeks, savedFrom) => {
+  ])('a film that is resumed while the library loads %s', async (_, position, seeks, savedFrom) => {
     const resumed = { resumeTime: 600.6, lastTime: rowAt(600.6) };
     const { world, pass, saveProgressFinal } = scriptedPlayback(resumed, undefined, { isLibraryLoading: () => true });
     world.rowOfOther = rowAt(600.6);
     await pass(4);
-    world.rowOfOther = rowAt(place);
+    world.rowOfOther = rowAt(position);
     await pass(10);
     saveProgressFinal();
     expect([world.seeks, world.saves]).toEqual([seeks, []]);
@@ -361,12 +361,12 @@ describe('finishing', () => {
     const { world, pass, setInput, saveProgressFinal } = scriptedPlayback({ resumeTime: 5200 });
     world.duration = 6600;
     await pass(6);
-    const place = world.saves.at(-1);
+    const saved = world.saves.at(-1);
     world.duration = FILM_S;
     setInput({ session: sessionOf({ uri: OTHER }), resumeTime: 5206, sourceSwitchSave: true });
     await pass(8);
     saveProgressFinal();
-    expect([world.library, world.saves.at(-1)]).toEqual([[], place]);
+    expect([world.library, world.saves.at(-1)]).toEqual([[], saved]);
     await pass(4);
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });

@@ -28,7 +28,7 @@ function player(film: Partial<PlayerEngineState> = {}, inParty: Partial<PartyCon
   const room = { emitPlay: vi.fn(), emitPause: vi.fn(), emitSeek: vi.fn() };
   const party = {
     isInParty: false,
-    place: 'film' as const,
+    screen: 'film' as const,
     isHost: false,
     guestCanControl: () => true,
     ...room,

@@ -30,7 +30,7 @@ export function PartyOverlays(props: PartyOverlaysProps) {
   const isInParty = useWatchParty(playsWithParty);
   // A member who is watching something else sees the notice only after closing that video.
   const notice = useWatchParty(({ partyEndedNotice }) =>
-    partyEndedNotice?.place === 'film' ? partyEndedNotice : null,
+    partyEndedNotice?.screen === 'film' ? partyEndedNotice : null,
   );
 
   useEffect(() => {

@@ -132,7 +132,7 @@ test('a host whose computer has slept past the end of the film resumes at the ol
   a.film.starved = true;
   await pass(400_000);
   b.close();
-  guest.state().setPlace('lobby');
+  guest.state().setScreen('lobby');
   a.film.starved = false;
   host.setNetwork(true);
   await pass(15_000);
@@ -204,7 +204,7 @@ test('a member who joins while the others load starts with them', async () => {
   b.film.starved = true;
   const cleo = arrive('cleo', FAR);
   await answered(cleo.state().joinRoom(code));
-  expect([cleo.state().gate.kind, cleo.state().place]).toEqual(['arming', 'lobby']);
+  expect([cleo.state().gate.kind, cleo.state().screen]).toEqual(['arming', 'lobby']);
   await pass(2000);
   const c = cleo.openPlayer();
   b.film.starved = false;
@@ -217,14 +217,14 @@ test('a member who joins while the others load starts with them', async () => {
 test('a guest outside the lobby is notified of the start, does not delay it, and can still start with the others', async () => {
   const { pass, lobby } = createSimulatedParty();
   const { host, guest } = await lobby([FAR, FAR]);
-  guest.state().setPlace('elsewhere');
+  guest.state().setScreen('elsewhere');
   await pass(1000);
   expect(host.state().participants[1]).toMatchObject({ userId: 'ben', present: false });
   host.state().emitStartAt(100);
   await pass(600);
   expect([host.state().gate, guest.shown]).toMatchObject([{ pending: ['anna'] }, ['starting: Film']]);
 
-  guest.state().setPlace('lobby');
+  guest.state().setScreen('lobby');
   expect(guest.shown.at(-1)).toBe('no longer starting');
   const [a, b] = [host.openPlayer(100), guest.openPlayer()];
   await pass(600);
@@ -347,7 +347,7 @@ test('once a film has run to its end, the next start begins at 0', async () => {
   host.state().emitHostDuration(400);
   await pass(300_000);
   for (const player of [a, b]) player.close();
-  for (const { state } of [host, guest]) state().setPlace('lobby');
+  for (const { state } of [host, guest]) state().setScreen('lobby');
   host.state().emitSourceUpdate({ tags: '4K' });
   await pass(1000);
   expect([host, guest].map(({ state }) => state().getFilmPosition())).toEqual([null, null]);
@@ -394,7 +394,7 @@ test('a guest who is in the lobby while the film runs can go in, until it is ove
   await answered(late.state().joinRoom(code));
   expect([guest.state().joinedInProgressAt, late.state().joinedInProgressAt]).toEqual([null, null]);
 
-  host.state().setPlace('lobby');
+  host.state().setScreen('lobby');
   guest.state().emitPause(5399);
   guest.state().emitPlay(5399);
   await pass(500);

@@ -177,9 +177,9 @@ export function runStartGate(core: SyncCore): Unsubscribe {
       state.hostTimeline = { position: target, startAt, until: now + HOST_TIMELINE_WINDOW_MS };
       state.hostOnTimeline = false;
     }
-    const places = { target, landAt: roundToDigits(fromPosition, 2), pos: roundToDigits(pos, 2) };
+    const positions = { target, landAt: roundToDigits(fromPosition, 2), pos: roundToDigits(pos, 2) };
     const times = { latMs: Math.round(leadMs), early: Math.round(-lateMs) };
-    wpLog('release', { reason, action, ...places, ...times, plannedKind, kind });
+    wpLog('release', { reason, action, ...positions, ...times, plannedKind, kind });
     if (reason === 'start') reportStart(leadMs);
   }
 
@@ -195,8 +195,8 @@ export function runStartGate(core: SyncCore): Unsubscribe {
       setPaused(true);
       // Seeks now, while the party still waits for its start time. Once the film plays, a seek would take longer than
       // the gap it closes.
-      const place = film().loaded ? holdSeekTarget(playback.getLivePosition(), start.position) : null;
-      if (place !== null) seek(place);
+      const position = film().loaded ? holdSeekTarget(playback.getLivePosition(), start.position) : null;
+      if (position !== null) seek(position);
     }
     const kind = kindOfStart(start.position);
     const leadMs = startLatencyFor(core.latencies[film().activeEngine].start, kind).estimate();

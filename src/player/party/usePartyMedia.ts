@@ -35,7 +35,7 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
   const isHost = useWatchParty((room) => room.isHost) && isPartyPlayer;
   const roomKey = useWatchParty(({ media }) => media && partyRoomKey(media));
   const duration = useEngineState(playback, (state) => (isPartyPlayer && state.loaded ? state.duration : 0));
-  const isAtItsPlace = useEngineState(playback, (state) => isPartyPlayer && state.loaded && !state.resuming);
+  const isAtItsPosition = useEngineState(playback, (state) => isPartyPlayer && state.loaded && !state.resuming);
   const hasEnded = useEngineState(playback, (state) => isPartyPlayer && route.type === 'movie' && isAtEndOfFilm(state));
 
   // After a change of source, ignores the previous source's duration, which the engine still reports briefly.
@@ -54,8 +54,8 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
     party.getState().emitMediaChange(media, playback.getPosition(), info);
   });
   useEffect(() => {
-    if (isHost && isAtItsPlace && roomKey && roomKey !== ownKey) announce();
-  }, [isHost, isAtItsPlace, roomKey, ownKey]);
+    if (isHost && isAtItsPosition && roomKey && roomKey !== ownKey) announce();
+  }, [isHost, isAtItsPosition, roomKey, ownKey]);
 
   useEffect(() => {
     if (isHost && ownDuration > 0) party.getState().emitHostDuration(ownDuration);

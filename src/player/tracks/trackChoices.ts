@@ -81,8 +81,8 @@ export function subtitleEntries(
     format: 'pgs',
   }));
   const rankOf = (language: string) => {
-    const place = languageOrder.indexOf(normLangCode(language));
-    return place < 0 ? languageOrder.length : place;
+    const index = languageOrder.indexOf(normLangCode(language));
+    return index < 0 ? languageOrder.length : index;
   };
   const embedded = subtitleTracks
     .toSorted((a, b) => rankOf(a.language) - rankOf(b.language) || +a.isBitmap - +b.isBitmap || a.index - b.index)

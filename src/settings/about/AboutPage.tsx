@@ -23,13 +23,13 @@ function useReplyBadge(): Pick<RowProps, 'badge' | 'badgeLabel'> {
 export function AboutPage({ update, onOpenFeedback }: { update: UpdateCheck; onOpenFeedback: () => void }) {
   const navigation = useRootNavigation();
   const replies = useReplyBadge();
-  const places = (
+  const sites = (
     [
-      { place: 'discord', icon: Discord, iconColor: '#5865F2', label: t('Discord'), sublabel: COMMUNITY_COPY.discord },
-      { place: 'reddit', icon: Reddit, iconColor: '#FF4500', label: t('Reddit'), sublabel: COMMUNITY_COPY.reddit },
-      { place: 'website', icon: Globe, label: t('Website') },
+      { site: 'discord', icon: Discord, iconColor: '#5865F2', label: t('Discord'), sublabel: COMMUNITY_COPY.discord },
+      { site: 'reddit', icon: Reddit, iconColor: '#FF4500', label: t('Reddit'), sublabel: COMMUNITY_COPY.reddit },
+      { site: 'website', icon: Globe, label: t('Website') },
     ] as const
-  ).filter(({ place }) => COMMUNITY[place]);
+  ).filter(({ site }) => COMMUNITY[site]);
   return (
     <>
       <SettingsGroup title={t('Updates')}>
@@ -46,15 +46,15 @@ export function AboutPage({ update, onOpenFeedback }: { update: UpdateCheck; onO
           last
         />
       </SettingsGroup>
-      {places.length > 0 && (
+      {sites.length > 0 && (
         <SettingsGroup title={t('Help and community')}>
-          {places.map(({ place, ...row }, index) => (
+          {sites.map(({ site, ...row }, index) => (
             <Row
-              key={place}
+              key={site}
               {...row}
               sublabelLines={2}
-              onPress={() => openCommunityLink(place)}
-              last={index === places.length - 1}
+              onPress={() => openCommunityLink(site)}
+              last={index === sites.length - 1}
             />
           ))}
         </SettingsGroup>
@@ -92,8 +92,8 @@ export function FeedbackPage({ hasBoard }: { hasBoard: boolean }) {
   const shown = hasBoard ? rows : rows.slice(0, 2);
   return (
     <SettingsGroup>
-      {shown.map((row, place) => (
-        <Row key={row.label} {...row} sublabelLines={2} last={place === shown.length - 1} />
+      {shown.map((row, index) => (
+        <Row key={row.label} {...row} sublabelLines={2} last={index === shown.length - 1} />
       ))}
     </SettingsGroup>
   );

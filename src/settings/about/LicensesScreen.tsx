@@ -33,8 +33,8 @@ export function LicensesScreen() {
       >
         <Text style={[styles.text, styles.outside]}>{t('Kinzo is built with the open-source software below.')}</Text>
         <SettingsGroup title={t('Libraries')}>
-          {licenseEntries(hasP2p).map(({ name, license, description, sourceUrl }, place) => (
-            <View key={name} style={[styles.entry, place > 0 && styles.divided]}>
+          {licenseEntries(hasP2p).map(({ name, license, description, sourceUrl }, index) => (
+            <View key={name} style={[styles.entry, index > 0 && styles.divided]}>
               <Text selectable style={styles.name}>
                 {name}
               </Text>
@@ -69,12 +69,12 @@ export function LicensesScreen() {
           </View>
         </SettingsGroup>
         <SettingsGroup title={t('Full license texts')}>
-          {licenseTextLinks().map(({ label, url }, place) => (
+          {licenseTextLinks().map(({ label, url }, index) => (
             <Pressable
               key={url}
               role="link"
               onPress={() => open(url)}
-              style={[styles.entry, styles.textLink, place > 0 && styles.divided]}
+              style={[styles.entry, styles.textLink, index > 0 && styles.divided]}
             >
               <Text style={styles.name}>{label}</Text>
               <ExternalLink size={16} color={textSecondary} />

@@ -73,7 +73,7 @@ function TrackerRows({ onOpen }: { onOpen: (id: TrackerId) => void }) {
   const listed = TRACKER_LIST.filter((info) => isTrackerListed(info, trackers[info.id].status));
   return (
     <SettingsGroup title={t('Tracker accounts')} description={t('Keep your watch history and watchlist in sync.')}>
-      {listed.map(({ id, name, showNewBadge }, place) => (
+      {listed.map(({ id, name, showNewBadge }, index) => (
         <Row
           key={id}
           icon={TRACKER_ICONS[id]}
@@ -82,7 +82,7 @@ function TrackerRows({ onOpen }: { onOpen: (id: TrackerId) => void }) {
           badge={showNewBadge && <LabelPill text={t('NEW')} />}
           valueText={trackerConnectionValue(trackers[id].status, trackers[id].error)}
           onPress={() => onOpen(id)}
-          last={place === listed.length - 1}
+          last={index === listed.length - 1}
         />
       ))}
     </SettingsGroup>

@@ -57,11 +57,11 @@ export function HomeRowOrderEditor() {
       </Text>
       <Text style={styles.note}>{t('Order and hide the rows shown on your home screen')}</Text>
       <View role="list" style={styles.list}>
-        {order.map((id, place) => {
+        {order.map((id, index) => {
           const label = homeRowLabel(id, titles);
           return (
             <View key={id} role="listitem" style={styles.item}>
-              <Text style={styles.place}>{place + 1}</Text>
+              <Text style={styles.place}>{index + 1}</Text>
               <View style={styles.names}>
                 <Text numberOfLines={2} style={styles.label}>
                   {label}
@@ -80,13 +80,13 @@ export function HomeRowOrderEditor() {
               <MoveButton
                 icon={ChevronUp}
                 label={t('Move {label} up', { label })}
-                disabled={place === 0}
+                disabled={index === 0}
                 onPress={(event) => move(id, -1, event)}
               />
               <MoveButton
                 icon={ChevronDown}
                 label={t('Move {label} down', { label })}
-                disabled={place === order.length - 1}
+                disabled={index === order.length - 1}
                 onPress={(event) => move(id, 1, event)}
               />
             </View>

@@ -87,8 +87,8 @@ function Miniature({ palette }: { palette: ThemePalette }) {
       </View>
       <View style={[styles.hero, { backgroundColor: surface2 }]} />
       <View style={styles.line}>
-        {[0, 1, 2, 3].map((place) => (
-          <View key={place} style={[styles.poster, { backgroundColor: surface1 }]} />
+        {[0, 1, 2, 3].map((index) => (
+          <View key={index} style={[styles.poster, { backgroundColor: surface1 }]} />
         ))}
       </View>
       <Svg width="100%" height={2}>

@@ -38,9 +38,9 @@ export function FormatBadges({ info }: { info: ParsedStreamInfo }) {
   ];
   return badges
     .flatMap(([label, style]) => (label ? [{ label, style }] : []))
-    .map((badge, place) => (
+    .map((badge, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: a recycled row reuses its pills' views
-      <FormatPill key={place} {...badge} />
+      <FormatPill key={index} {...badge} />
     ));
 }
 

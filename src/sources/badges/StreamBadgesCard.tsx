@@ -115,9 +115,9 @@ function BadgePreview({ ruleset }: { ruleset: BadgeRuleset }) {
       <Text style={[styles.note, styles.sample]}>{t('{label} sample', { label })}</Text>
       <View style={styles.badges}>
         {badges.length === 0 && <Text style={styles.note}>{t('Built-in labels')}</Text>}
-        {badges.map((rule, place) => (
+        {badges.map((rule, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: imported rules may share an id
-          <CustomBadge key={place} rule={rule} />
+          <CustomBadge key={index} rule={rule} />
         ))}
       </View>
     </View>

@@ -31,9 +31,9 @@ export function FadeScrollRow({ style, contentContainerStyle, children }: FadeSc
         onContentSizeChange={setContentWidth}
         contentContainerStyle={contentContainerStyle}
       >
-        {Children.toArray(children).map((child, place) => (
+        {Children.toArray(children).map((child, index) => (
           <FadingItem
-            key={isValidElement(child) ? child.key : place}
+            key={isValidElement(child) ? child.key : index}
             offset={offset}
             rowWidth={rowWidth}
             contentWidth={contentWidth}

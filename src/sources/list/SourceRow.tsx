@@ -108,9 +108,9 @@ export const SourceRow = memo(function SourceRow(props: SourceRowProps) {
           <Text numberOfLines={1} style={styles.head}>
             {cardText.head}
           </Text>
-          {cardText.body.map((line, place) => (
+          {cardText.body.map((line, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: lines have no id
-            <Text key={place} numberOfLines={isLanguageLine(line) ? 2 : 1} style={line ? styles.line : styles.gap}>
+            <Text key={index} numberOfLines={isLanguageLine(line) ? 2 : 1} style={line ? styles.line : styles.gap}>
               {line}
             </Text>
           ))}
@@ -160,7 +160,7 @@ function SourceTags({ stream, badgeRuleset, showsP2p, isExternal }: SourceTagsPr
       {isExternal && <IconTag icon={ExternalLink} label={t('External')} look={pillStyles.amber} />}
       {custom ? (
         // biome-ignore lint/suspicious/noArrayIndexKey: imported rules may share an id
-        custom.map((rule, place) => <CustomBadge key={place} rule={rule} />)
+        custom.map((rule, index) => <CustomBadge key={index} rule={rule} />)
       ) : (
         <FormatBadges info={info} />
       )}

@@ -75,7 +75,7 @@ export function parseRankFields({ name = '', description, bingeGroup = null }: R
 
 /** Scores values by their position in `order`, best first. Values that aren't listed, such as "unknown", score 0. */
 function scoresOf<Value>(...order: Value[]): (value: Value) => number {
-  const scores = new Map(order.map((value, place) => [value, order.length - place]));
+  const scores = new Map(order.map((value, index) => [value, order.length - index]));
   return (value) => scores.get(value) ?? 0;
 }
 

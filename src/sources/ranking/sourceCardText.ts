@@ -23,7 +23,7 @@ function addonTextLines(text = ''): string[] {
   const lines = text
     .split('\n')
     .map((line) => line.trimEnd())
-    .filter((line, place, all) => line || all[place - 1]);
+    .filter((line, index, all) => line || all[index - 1]);
   return lines.at(-1) === '' ? lines.slice(0, -1) : lines;
 }
 
@@ -44,6 +44,6 @@ export function sourceCardLines({ name, title, description }: AddonStream): Sour
   const [first = [], ...rest] = blocks.values();
   return {
     head: first.flatMap((line) => line.trim() || []).join(' · ') || t('Unknown Stream'),
-    body: capped(rest.flatMap((lines, place) => (place > 0 ? ['', ...lines] : lines))),
+    body: capped(rest.flatMap((lines, index) => (index > 0 ? ['', ...lines] : lines))),
   };
 }

@@ -80,19 +80,19 @@ function dedupeStreams(streams: Streams): AddonStream[] {
   });
 }
 
-type AddonPlaces = readonly Pick<InstalledAddon, 'id' | 'sortOrder'>[];
+type AddonOrder = readonly Pick<InstalledAddon, 'id' | 'sortOrder'>[];
 
 /** The streams of add-ons with the same `sortOrder` alternate. */
-function sortStreamsInAddonOrder(streams: Streams, addons: AddonPlaces): AddonStream[] {
-  const places = new Map<string | undefined, number>(addons.map(({ id, sortOrder }) => [id, sortOrder]));
+function sortStreamsInAddonOrder(streams: Streams, addons: AddonOrder): AddonStream[] {
+  const sortOrders = new Map<string | undefined, number>(addons.map(({ id, sortOrder }) => [id, sortOrder]));
   const counts = new Map<string | undefined, number>();
   return streams
     .map((stream) => {
       const within = counts.get(stream.addonId) ?? 0;
       counts.set(stream.addonId, within + 1);
-      return { stream, within, place: places.get(stream.addonId) ?? Number.MAX_SAFE_INTEGER };
+      return { stream, within, sortOrder: sortOrders.get(stream.addonId) ?? Number.MAX_SAFE_INTEGER };
     })
-    .sort((a, b) => a.place - b.place || a.within - b.within)
+    .sort((a, b) => a.sortOrder - b.sortOrder || a.within - b.within)
     .map(({ stream }) => stream);
 }
 
@@ -126,7 +126,7 @@ export const maxFileSizeLabel = (gb: number): string => (gb > 0 ? t('{gb} GB', {
 
 export interface StreamOrder extends Pick<ProfileSettings, 'streamSorting' | 'maxFileSizeGb' | 'audioLanguage'> {
   /** All installed add-ons. */
-  addons: AddonPlaces;
+  addons: AddonOrder;
   activeBingeGroup: string | null;
 }
 

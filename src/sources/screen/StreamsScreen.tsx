@@ -26,12 +26,12 @@ import { PhoneLayout } from './PhoneLayout';
 import type { HeaderContent } from './SourcesTitle';
 import { StreamsList } from './StreamsList';
 import { sourcesHeaderTexts, streamsLoadingLabel } from './sourcesHeaderText';
-import type { PartyPlaceStore, StreamsStore } from './streamsStore';
+import type { PartyScreenStore, StreamsStore } from './streamsStore';
 import { TabletLayout } from './TabletLayout';
 import { useStreams } from './useStreams';
 
 /** Lists the sources of a film or an episode, or shows a cover while the app chooses one. */
-export function StreamsScreen({ party }: { party: PartyPlaceStore }) {
+export function StreamsScreen({ party }: { party: PartyScreenStore }) {
   const params = useRouteParams<'Streams'>();
   const styles = useThemedStyles(themedStyles);
   const navigation = useRootNavigation();

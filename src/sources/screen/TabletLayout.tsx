@@ -62,8 +62,8 @@ function SourcesSynopsis({ text, width, maxHeight }: { text: string; width: numb
   const [heights, setHeights] = useState<Record<number, number>>({});
   const lineHeight = LINE_HEIGHT * useWindowDimensions().fontScale;
   const rows = Math.floor(maxHeight / lineHeight);
-  const isMeasured = cuts.every((_, place) => place in heights);
-  const shown = cuts.findLast((_, place) => heights[place]! <= maxHeight) ?? cuts[0];
+  const isMeasured = cuts.every((_, index) => index in heights);
+  const shown = cuts.findLast((_, index) => heights[index]! <= maxHeight) ?? cuts[0];
   return (
     <View style={{ width }}>
       {isMeasured && rows >= 1 && (
@@ -72,10 +72,10 @@ function SourcesSynopsis({ text, width, maxHeight }: { text: string; width: numb
         </Text>
       )}
       <View aria-hidden style={styles.unseen}>
-        {cuts.map((cut, place) => (
+        {cuts.map((cut, index) => (
           <Text
             key={cut.length}
-            onLayout={({ nativeEvent }) => setHeights((last) => ({ ...last, [place]: nativeEvent.layout.height }))}
+            onLayout={({ nativeEvent }) => setHeights((last) => ({ ...last, [index]: nativeEvent.layout.height }))}
             style={[styles.synopsis, LINES]}
           >
             {cut}

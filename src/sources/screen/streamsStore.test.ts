@@ -87,7 +87,7 @@ function openScreen(launch: Launch = {}) {
     p2p: service,
     prepareP2p: pick.prepare,
     cancelP2p: pick.cancel,
-    party: createStore(() => ({ place: 'elsewhere' })),
+    party: createStore(() => ({ screen: 'elsewhere' })),
     profileId: () => 'p',
     historyRow: () => history[0],
     findServerSources: () =>

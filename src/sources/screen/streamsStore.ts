@@ -45,17 +45,17 @@ import {
 type StreamsState = StepInput & ServerSearchState & { resumeTime: number | undefined };
 
 /**
- * The part of the party's state that affects the choice of a source. `place` is "film" while the party watches this
+ * The part of the party's state that affects the choice of a source. `screen` is "film" while the party watches this
  * title.
  */
-export type PartyPlaceStore = ReadonlyStore<{ place: string }>;
+export type PartyScreenStore = ReadonlyStore<{ screen: string }>;
 
 interface StreamsDependencies extends OpenStreamServices {
   scan: SourceScan;
   p2p: Pick<P2pService, 'store' | 'releaseP2pUrl'>;
   cancelP2p(): void;
   settings: ReadonlyStore<{ settings: ProfileSettings }>;
-  party: PartyPlaceStore;
+  party: PartyScreenStore;
   profileId(): string | undefined;
   historyRow(title: TitleIdentity): HistoryItem | undefined;
   findServerSources: typeof findServerSources;
@@ -98,7 +98,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     scan: scan.store.getState(),
     p2p: p2p.store.getState(),
     settings: settings.getState().settings,
-    isInParty: party.getState().place === 'film',
+    isInParty: party.getState().screen === 'film',
   });
   const store = createStore<StreamsState>(() => ({
     ...readInputs(),

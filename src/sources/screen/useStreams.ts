@@ -17,13 +17,13 @@ import { p2pService } from '../p2p/p2pService';
 import type { SourceScan } from '../search/sourceScan';
 import type { TitleIdentity } from '../streamsRoute';
 import { useShowNotice } from '../useShowNotice';
-import { createStreamsStore, type PartyPlaceStore, type StreamsStore } from './streamsStore';
+import { createStreamsStore, type PartyScreenStore, type StreamsStore } from './streamsStore';
 
 export function useStreams(
   params: StreamsRouteParams,
   scan: SourceScan,
   pick: P2pPick,
-  party: PartyPlaceStore,
+  party: PartyScreenStore,
 ): StreamsStore {
   const navigation = useRootNavigation();
   const isFocused = useIsFocused();

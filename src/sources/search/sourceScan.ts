@@ -203,7 +203,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
       };
       let lastInputs = inputs();
       const follow = () => {
-        if (inputs().every((input, place) => input === lastInputs[place])) return;
+        if (inputs().every((input, index) => input === lastInputs[index])) return;
         lastInputs = inputs();
         const { end } = getState();
         const listed = listing(getState());

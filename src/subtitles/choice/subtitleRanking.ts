@@ -53,7 +53,7 @@ export function effectiveSecondarySubtitleLanguage(preferred: LanguageValue, sec
 function wantedSubtitleLanguages(preferred: LanguageValue, secondary: LanguageValue): string[] {
   const wanted = [preferred ?? '', effectiveSecondarySubtitleLanguage(preferred, secondary), 'en'];
   const codes = wanted.map(normLangCode);
-  return wanted.filter((_, place) => codes[place] && codes.indexOf(codes[place]) === place);
+  return wanted.filter((_, index) => codes[index] && codes.indexOf(codes[index]) === index);
 }
 
 export const subtitleLanguageOrder = (preferred: LanguageValue, secondary: LanguageValue): string[] =>

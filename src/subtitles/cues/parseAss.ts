@@ -13,7 +13,7 @@ interface AssHeader {
 /** The number of columns, and the index of each by its name. */
 interface Columns {
   count: number;
-  places: Map<string, number>;
+  indexes: Map<string, number>;
 }
 
 const LINES_PER_TURN = 64;
@@ -23,7 +23,7 @@ const linesOf = (text: string) => text.replaceAll('\r', '').split('\n');
 
 function readColumns(format: string): Columns {
   const names = format.split(',').map(folded);
-  return { count: names.length, places: new Map(names.map((name, place) => [name, place] as const).reverse()) };
+  return { count: names.length, indexes: new Map(names.map((name, index) => [name, index] as const).reverse()) };
 }
 
 const USUAL_EVENT_FORMAT = readColumns('layer,start,end,style,name,marginl,marginr,marginv,effect,text');
@@ -36,7 +36,7 @@ function parseAssHeader(lines: readonly string[]): AssHeader {
   let styleFormat: Columns | undefined;
 
   function readStyle(fields: string[]) {
-    const field = (name: string) => fields[styleFormat?.places.get(name) ?? -1];
+    const field = (name: string) => fields[styleFormat?.indexes.get(name) ?? -1];
     const name = field('name');
     const given = Number(field('alignment'));
     const alignment = isLegacy ? legacyAlignment(given) : given;
@@ -82,9 +82,9 @@ function parseEventLine(line: string, { eventFormat, styles, playRes }: AssHeade
   if (!lead) return undefined;
   const pieces = line.slice(lead.length).split(',');
   const field = (name: string) => {
-    const place = eventFormat.places.get(name) ?? -1;
+    const index = eventFormat.indexes.get(name) ?? -1;
     // The last column may contain commas.
-    return place === eventFormat.count - 1 ? pieces.slice(place).join(',') : (pieces[place] ?? '');
+    return index === eventFormat.count - 1 ? pieces.slice(index).join(',') : (pieces[index] ?? '');
   };
   const style = folded(field('style'));
   const styled = field('text');

@@ -104,7 +104,7 @@ export function titleWithoutLanguage(title: string, code: string | undefined): s
   const words = titleWords(title);
   const forms = [row.name, row.nativeName, row.code, row.iso1, ...(row.aliases ?? [])];
   for (const form of forms.map((text) => ({ words: titleWords(text) })).sort(longestFirst)) {
-    const at = [0, words.length - form.words.length].find((place) => standsAt(words, place, form.words));
+    const at = [0, words.length - form.words.length].find((index) => standsAt(words, index, form.words));
     if (at === undefined) continue;
     const before = title.slice(0, words[at]!.from).trimEnd();
     const after = title.slice(words[at + form.words.length - 1]!.to).trimStart();

@@ -63,7 +63,7 @@ const isImage = ({ format }: SubtitlePanelEntry) => /pgs|vobsub|dvd_?sub|dvb_?su
 function sortedBy<Item>(items: readonly Item[], numbersOf: (item: Item) => number[]): Item[] {
   return items
     .map((item) => ({ item, numbers: numbersOf(item) }))
-    .sort((a, b) => a.numbers.map((number, place) => number - b.numbers[place]!).find(Boolean) ?? 0)
+    .sort((a, b) => a.numbers.map((number, index) => number - b.numbers[index]!).find(Boolean) ?? 0)
     .map(({ item }) => item);
 }
 

@@ -95,8 +95,8 @@ export async function searchSubtitles(
     }
   }
 
-  async function retryLater(addon: InstalledAddon, place: number): Promise<void> {
-    results[place] = (await retryWithBackoff(() => ask(addon), clock, signal, MAX_GAP_MS)) ?? [];
+  async function retryLater(addon: InstalledAddon, index: number): Promise<void> {
+    results[index] = (await retryWithBackoff(() => ask(addon), clock, signal, MAX_GAP_MS)) ?? [];
     onFound?.(results.flat());
   }
 
@@ -106,12 +106,12 @@ export async function searchSubtitles(
     .sort((a, b) => a.sortOrder - b.sortOrder);
   const results: OnlineSubtitle[][] = asked.map(() => []);
   let waiting = asked.length;
-  const all = asked.map(async (addon, place) => {
+  const all = asked.map(async (addon, index) => {
     const result = await ask(addon);
-    results[place] = result ?? [];
+    results[index] = result ?? [];
     waiting -= 1;
     if (waiting > 0) onFound?.(results.flat());
-    if (!result) void retryLater(addon, place);
+    if (!result) void retryLater(addon, index);
   });
   await Promise.all(all);
   return results.flat();

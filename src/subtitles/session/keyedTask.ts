@@ -11,7 +11,7 @@ export function createKeyedTask() {
   return {
     stop,
     run(inputs: readonly unknown[], start: (signal: AbortSignal) => unknown): void {
-      if (current?.inputs.every((input, place) => Object.is(input, inputs[place]))) return;
+      if (current?.inputs.every((input, index) => Object.is(input, inputs[index]))) return;
       stop();
       current = { inputs, control: new AbortController() };
       start(current.control.signal);

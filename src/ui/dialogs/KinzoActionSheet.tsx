@@ -51,10 +51,10 @@ export function KinzoActionSheet({ visible, onClose, title, subtitle, actions }:
         ) : null}
         {subtitle ? <Text style={styles.subtitle}>{subtitle}</Text> : null}
         <View style={styles.actions}>
-          {actions.map((action, place) => (
+          {actions.map((action, index) => (
             <ChoiceButton
               // biome-ignore lint/suspicious/noArrayIndexKey: two films or versions on a server can have the same name
-              key={`${place}:${action.label}`}
+              key={`${index}:${action.label}`}
               kind="action"
               label={action.label}
               icon={action.icon}

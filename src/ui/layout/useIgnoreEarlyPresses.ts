@@ -14,7 +14,7 @@ export function useIgnoreEarlyPresses<Row>(
   const lastKeys = useRef<readonly string[]>([]);
   useLayoutEffect(() => {
     const keys = rows.slice(0, MAX_VISIBLE_ROWS).map(keyOf);
-    const haveMoved = lastKeys.current.some((key, place) => key !== keys[place]);
+    const haveMoved = lastKeys.current.some((key, index) => key !== keys[index]);
     lastKeys.current = keys;
     // The list may not be mounted if it has no rows.
     const view = haveMoved && !holdsPlace && list.current?.getScrollableNode();

@@ -71,9 +71,9 @@ export function PosterGridSkeleton({
   const cell = itemWidth === undefined ? styles.sharingCell : { width: itemWidth };
   return (
     <View role="progressbar" aria-label={t('Loading')} style={style}>
-      {places(rows).map((row) => (
+      {indexes(rows).map((row) => (
         <View key={row} style={[styles.row, { columnGap: gap }]}>
-          {places(columns).map((column) => (
+          {indexes(columns).map((column) => (
             <View key={column} style={cell}>
               <NimboSkeleton width="100%" borderRadius={radius.lg} style={{ aspectRatio: shapeAspectRatio(shape) }} />
               <NimboSkeleton width="70%" height={14} borderRadius={radius.xs} style={styles.caption} />
@@ -86,7 +86,7 @@ export function PosterGridSkeleton({
   );
 }
 
-const places = (count: number) => Array.from({ length: count }, (_, place) => place);
+const indexes = (count: number) => Array.from({ length: count }, (_, index) => index);
 
 const styles = StyleSheet.create({
   block: { overflow: 'hidden', backgroundColor: SKELETON_COLOR },

@@ -34,8 +34,8 @@ export function queueOverlay(open: () => void): Unsubscribe {
   waiting.push(own);
   openNext();
   return () => {
-    const place = waiting.indexOf(own);
-    if (place >= 0) waiting.splice(place, 1);
+    const index = waiting.indexOf(own);
+    if (index >= 0) waiting.splice(index, 1);
     if (opening !== own) return;
     opening = undefined;
     openNext();

@@ -31,22 +31,22 @@ const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toI
 function entriesOf(films: CatalogItem[], series: CatalogItem[], progress: number): ContinueEntry[] {
   const common = { duration: 6000, season: 1, episode: 4 };
   return [
-    ...films.slice(0, 4).map(({ id, name }, place) => ({
+    ...films.slice(0, 4).map(({ id, name }, index) => ({
       imdbId: id,
       type: 'movie' as const,
       title: name,
-      progress: place === 0 ? progress : 20 * place,
-      duration: place === 3 ? 0 : 6000,
-      watchedAt: hoursAgo(place * 2),
+      progress: index === 0 ? progress : 20 * index,
+      duration: index === 3 ? 0 : 6000,
+      watchedAt: hoursAgo(index * 2),
     })),
-    ...series.slice(0, 3).map(({ id, name }, place) => ({
+    ...series.slice(0, 3).map(({ id, name }, index) => ({
       ...common,
       imdbId: id,
       type: 'series' as const,
       title: name,
       progress: 35,
-      watchedAt: hoursAgo(place * 2 + 1),
-      ...(place === 1 && { isNextUp: true, nextSeason: 2, nextEpisode: 1 }),
+      watchedAt: hoursAgo(index * 2 + 1),
+      ...(index === 1 && { isNextUp: true, nextSeason: 2, nextEpisode: 1 }),
     })),
   ];
 }

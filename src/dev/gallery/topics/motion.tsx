@@ -9,7 +9,7 @@ import { NimboSkeleton, PosterGridSkeleton } from '#/ui/motion/skeletons';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { Examples, Section } from '../Section';
 
-const places = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11];
+const indexes = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11];
 
 export default function Motion() {
   const { text, darkBackground, surfaceBackground } = useThemeColors();
@@ -19,7 +19,7 @@ export default function Motion() {
     <>
       <Section title="Arriving and replaced content">
         <Examples key={run}>
-          {places.map((index) => (
+          {indexes.map((index) => (
             <NimboIn key={index} index={index} style={[styles.block, { backgroundColor: surfaceBackground }]}>
               <Text style={{ color: text }}>{index}</Text>
             </NimboIn>

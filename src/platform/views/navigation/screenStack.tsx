@@ -54,8 +54,8 @@ function StackView({ state, descriptors, onShown }: StackViewProps) {
   const scenes = state.routes.map(({ key }) => ({ key, descriptor: descriptors[key]! }));
   const isLeaving = change !== null && !scenes.some(({ key }) => key === change.from.key);
   if (isLeaving) {
-    const place = scenes.findIndex(({ key }) => key === top);
-    scenes.splice(change.kind === 'closing' ? place + 1 : place, 0, change.from);
+    const index = scenes.findIndex(({ key }) => key === top);
+    scenes.splice(change.kind === 'closing' ? index + 1 : index, 0, change.from);
   }
 
   const end = () => {

@@ -4,18 +4,18 @@ import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { useOpenLobby } from './useOpenLobby';
 
 /** Counts a guest in the room's chat as present, and opens the lobby when the film starts. */
-export function useRoomPlace(): void {
+export function useRoomScreen(): void {
   const party = useWatchPartyStore();
   const isFocused = useIsFocused();
   const isGuest = useWatchParty(({ isInParty, isHost }) => isInParty && !isHost);
   const openLobby = useEffectEvent(useOpenLobby());
   useEffect(() => {
     if (!isGuest || !isFocused) return;
-    const { gate, setPlace } = party.getState();
+    const { gate, setScreen } = party.getState();
     // A guest who returns here while the others load doesn't count as present, or the start would wait for this guest.
-    if (gate.kind !== 'arming') setPlace('lobby');
+    if (gate.kind !== 'arming') setScreen('lobby');
     return party.subscribe((now, before) => {
-      if (now.place === 'lobby' && now.gate.kind === 'arming' && before.gate.kind !== 'arming') openLobby();
+      if (now.screen === 'lobby' && now.gate.kind === 'arming' && before.gate.kind !== 'arming') openLobby();
     });
   }, [party, isGuest, isFocused]);
 }
