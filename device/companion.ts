@@ -4,7 +4,7 @@ import { type Handler, Hono } from 'hono';
 import { rejectOtherOrigins } from './access';
 import { discoveryRoutes } from './discovery/discovery';
 import { createDownloads } from './downloads/downloads';
-import { createFilms } from './films/films';
+import { createFilmRoutes } from './films/filmRoutes';
 import { servePage } from './page';
 import { relayRoutes } from './relay';
 import { createTorrents } from './torrents/torrents';
@@ -39,7 +39,7 @@ export function createCompanion(options: CompanionOptions): Companion {
   app.use(rejectOtherOrigins(() => addresses.map((address) => new URL(address).port)));
   const folder = options.downloads || join(options.home, 'downloads');
   const ownAddress = () => addresses.at(-1) ?? '';
-  const films = createFilms({ home: options.home, downloads: folder, ownAddress });
+  const films = createFilmRoutes({ home: options.home, downloads: folder, ownAddress });
   const downloads = createDownloads(options.home, folder);
   const torrents = createTorrents(options.home, ownAddress);
   app.route(`${base}/http`, relayRoutes());

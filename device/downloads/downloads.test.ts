@@ -12,7 +12,7 @@ import { startCompanion } from '../../tests/hosts/ownCompanion';
 import { createDownloads } from './downloads';
 import { pathInDownloads, watchDisk } from './folder';
 import { openTransfers, type Transfers } from './transfers';
-import type { TransferOrder, TransferReport } from './wire';
+import type { TransferReport, TransferRequest } from './wire';
 
 const home = await mkdtemp(join(tmpdir(), 'kinzo-downloads-'));
 const downloads = join(home, 'downloads');
@@ -42,7 +42,7 @@ function send(request: IncomingMessage, response: ServerResponse, file: Buffer, 
   response.writeHead(from ? 206 : 200, from ? { ...headers, ...range } : headers).end(file.subarray(from));
 }
 
-function makeOrder(id: string, url: string): TransferOrder {
+function makeRequest(id: string, url: string): TransferRequest {
   return { id, ticket: id, url, headers: {}, path: `/downloads/${id}.mp4`, notes: { title: id } };
 }
 
@@ -98,7 +98,7 @@ test.each<[string, Handler, Buffer, string[]]>([
   });
   const { transfers } = await open();
   const id = name.replaceAll(/\W/g, '');
-  await transfers.order(makeOrder(id, url));
+  await transfers.request(makeRequest(id, url));
   await expect.poll(() => reportOf(transfers, id)?.received).toBe(100_000);
   breakOff();
   expect(await waitFor(transfers, id, 'DONE')).toMatchObject({ received: expected.length, total: expected.length });
@@ -123,7 +123,7 @@ test.each([
     });
     const { transfers } = await open();
     const id = name.replaceAll(' ', '');
-    await transfers.order(makeOrder(id, url));
+    await transfers.request(makeRequest(id, url));
     await waitFor(transfers, id, 'DONE');
     expect(older.equals(await readFile(join(downloads, `${id}.mp4`)))).toBe(true);
   },
@@ -140,7 +140,7 @@ test('a film without etag, date and length is never mixed from two versions', as
     else response.end(file.subarray(from));
   });
   const { transfers } = await open();
-  await transfers.order(makeOrder('nameless', url));
+  await transfers.request(makeRequest('nameless', url));
   await waitFor(transfers, 'nameless', 'DONE');
   expect(other.equals(await readFile(join(downloads, 'nameless.mp4')))).toBe(true);
 });
@@ -173,7 +173,7 @@ test.each<[string, OutgoingHttpHeaders, number, total?: string]>([
   });
   const { transfers } = await open();
   const id = name.replaceAll(/\W/g, '');
-  await transfers.order(makeOrder(id, url));
+  await transfers.request(makeRequest(id, url));
   if (sent > 0) await expect.poll(() => reportOf(transfers, id)?.received).toBe(sent);
   breakOff();
   await waitFor(transfers, id, 'DONE');
@@ -187,7 +187,7 @@ test('a paused download stays paused after a restart and can be resumed, and a s
     response.write(older.subarray(0, 100_000));
   });
   const first = await open();
-  await first.transfers.order(makeOrder('paused', url));
+  await first.transfers.request(makeRequest('paused', url));
   await expect.poll(() => reportOf(first.transfers, 'paused')?.received).toBe(100_000);
   await first.transfers.command({ id: 'paused', ticket: 'paused', command: 'pause' });
   await first.transfers.close();
@@ -203,7 +203,7 @@ test('a paused download stays paused after a restart and can be resumed, and a s
   expect(ranges).toEqual([undefined, 'bytes=100000-']);
   expect(older.equals(await readFile(join(downloads, 'paused.mp4')))).toBe(true);
 
-  await transfers.order(makeOrder('stopped', url));
+  await transfers.request(makeRequest('stopped', url));
   await expect.poll(() => reportOf(transfers, 'stopped')?.received).toBe(100_000);
   await transfers.command({ id: 'stopped', ticket: 'of an older order', command: 'stop' });
   expect(reportOf(transfers, 'stopped')?.state).toBe('RUNNING');
@@ -224,14 +224,14 @@ test.each<[string, string, string, string | undefined]>([
   });
   const { transfers, records } = await open();
   const id = name.replaceAll(/\W/g, '');
-  await transfers.order(makeOrder(id, url));
+  await transfers.request(makeRequest(id, url));
   await expect.poll(() => reportOf(transfers, id)?.received).toBe(299_000);
   await transfers.command({ id, ticket: id, command: 'forget' });
   expect(transfers.reports()).toEqual([]);
   await transfers.close();
 
   const { transfers: later } = await open(records);
-  await later.order({ ...makeOrder(id, `${url}${query}`), ticket: 'again' });
+  await later.request({ ...makeRequest(id, `${url}${query}`), ticket: 'again' });
   await waitFor(later, id, 'DONE');
   expect(ranges).toEqual([undefined, range]);
   expect(older.equals(await readFile(join(downloads, `${id}.mp4`)))).toBe(true);
@@ -255,7 +255,7 @@ test.each<[string, Handler | string, object]>([
   const url = typeof host === 'string' ? host : (await startHost(host)).url;
   const { transfers } = await open();
   const id = name.replaceAll(' ', '');
-  await transfers.order({ ...makeOrder(id, url), networkCheck: UNREACHABLE_URL });
+  await transfers.request({ ...makeRequest(id, url), networkCheck: UNREACHABLE_URL });
   expect((await waitFor(transfers, id, 'FAILED')).failure).toEqual(failure);
   expect((await readdir(downloads)).filter((file) => file.startsWith(id))).toEqual([]);
 });
@@ -272,7 +272,7 @@ test.each([
   });
   const { transfers } = await open();
   const id = name.replaceAll(' ', '');
-  await transfers.order({ ...makeOrder(id, url), networkCheck: await startCheck() });
+  await transfers.request({ ...makeRequest(id, url), networkCheck: await startCheck() });
   await expect.poll(() => reportOf(transfers, id)?.received).toBe(begun);
   breakOff();
   await expect.poll(() => reportOf(transfers, id)).toMatchObject({ isOffline: true, received: begun });
@@ -282,7 +282,7 @@ test('a file that can be neither written nor removed fails only its own download
   const { url } = await startHost((_request, response) => response.end(newer));
   const { transfers } = await open();
   await mkdir(join(downloads, 'refused.mp4.part'), { recursive: true });
-  await transfers.order(makeOrder('refused', url));
+  await transfers.request(makeRequest('refused', url));
   expect((await waitFor(transfers, 'refused', 'FAILED')).failure?.text).toBe('Could not write the file: EISDIR');
   await transfers.command({ id: 'refused', ticket: 'refused', command: 'forget' });
   expect(transfers.reports()).toEqual([]);
@@ -291,8 +291,8 @@ test('a file that can be neither written nor removed fails only its own download
 test('a download is not written to the parent disk when its own is removed', async () => {
   const { url } = await startHost((_request, response) => response.end(newer));
   const { transfers } = await open();
-  const order = makeOrder('out', url);
-  await transfers.order({ ...order, path: '/downloads/disk/out.mp4', isHeld: true });
+  const request = makeRequest('out', url);
+  await transfers.request({ ...request, path: '/downloads/disk/out.mp4', isHeld: true });
   await rm(join(downloads, 'disk'), { recursive: true });
   await transfers.command({ id: 'out', ticket: 'out', command: 'resume' });
   expect((await waitFor(transfers, 'out', 'FAILED')).failure?.code).toBe(1007);
@@ -307,7 +307,7 @@ test('bytes that a disk lost after writing them are downloaded again', async () 
   });
   let breakOff = () => {};
   const { transfers } = await open();
-  await transfers.order(makeOrder('lost', url));
+  await transfers.request(makeRequest('lost', url));
   await expect.poll(() => reportOf(transfers, 'lost')?.received).toBe(100_000);
   const file = await openFile(home);
   const sync = vi.spyOn(Object.getPrototypeOf(file), 'datasync');
@@ -317,7 +317,7 @@ test('bytes that a disk lost after writing them are downloaded again', async () 
   expect((await waitFor(transfers, 'lost', 'FAILED')).failure?.code).toBe(1007);
   sync.mockRestore();
   await writeFile(join(downloads, 'lost.mp4.part'), Buffer.alloc(100_000));
-  await transfers.order({ ...makeOrder('lost', url), ticket: 'again' });
+  await transfers.request({ ...makeRequest('lost', url), ticket: 'again' });
   await waitFor(transfers, 'lost', 'DONE');
   expect(older.equals(await readFile(join(downloads, 'lost.mp4')))).toBe(true);
 });
@@ -344,7 +344,7 @@ test.skipIf(!existsSync('/dev/shm')).each(['while Kinzo runs', 'before it starts
     if (when === 'before it starts') kinzo = createDownloads(own, folder);
     const refusal = { message: 'The file operation failed: ENODEV' };
     expect([await ask('/files/delete', file), await ask('/files/exists', file)]).toEqual([refusal, refusal]);
-    await ask('/order', { ...makeOrder('retried', url), path: '/downloads/films/retried.mp4' });
+    await ask('/order', { ...makeRequest('retried', url), path: '/downloads/films/retried.mp4' });
     await expect
       .poll(async () => (await ask('/list', {}))[0])
       .toMatchObject({ state: 'FAILED', failure: { code: 1007 } });
@@ -383,7 +383,7 @@ test('a download does not follow a symbolic link in place of its partial file', 
   await mkdir(downloads, { recursive: true });
   await symlink(join(home, 'elsewhere'), join(downloads, 'linked.mp4.part'));
   const { transfers } = await open();
-  await transfers.order(makeOrder('linked', (await startHost((_request, response) => response.end(newer))).url));
+  await transfers.request(makeRequest('linked', (await startHost((_request, response) => response.end(newer))).url));
   await waitFor(transfers, 'linked', 'FAILED');
   expect(await readdir(home)).not.toContain('elsewhere');
 });
@@ -423,7 +423,7 @@ test('if no record can be written, the page gets that error, and not that of a s
   ends.push(stop);
   const response = await control.request('/order', {
     method: 'POST',
-    body: JSON.stringify(makeOrder('a', UNREACHABLE_URL)),
+    body: JSON.stringify(makeRequest('a', UNREACHABLE_URL)),
   });
   expect(await response.json()).toEqual({ text: 'Could not write the file', code: 1001 });
 });
@@ -444,7 +444,7 @@ test('a download of 200 MB survives the killing of the companion halfway, byte f
   });
   const own = join(home, 'killed');
   const first = await startDownloads(own);
-  await first.ask('order', makeOrder('large', url));
+  await first.ask('order', makeRequest('large', url));
   await expect.poll(async () => (await first.ask('list'))[0].received).toBe(LARGE / 2);
   await expect.poll(() => savedBytes(own)).toBe(LARGE / 2);
   first.child.kill('SIGKILL');
@@ -466,7 +466,7 @@ test('a failed download that is deleted leaves nothing and does not come back, t
   let breakOff = () => {};
   const own = join(home, 'full');
   const first = await startDownloads(own);
-  await first.ask('order', makeOrder('unwanted', url));
+  await first.ask('order', makeRequest('unwanted', url));
   await expect.poll(() => savedBytes(own).catch(() => 0)).toBe(100_000);
   const records = join(own, 'transfers');
   const [name] = await readdir(records);

@@ -10,8 +10,8 @@ import {
   TRANSFER_CODES,
   type TransferCommand,
   type TransferFailure,
-  type TransferOrder,
   type TransferReport,
+  type TransferRequest,
 } from './wire';
 
 interface Downloads {
@@ -68,7 +68,7 @@ export function createDownloads(home: string, folder: string): Downloads {
   });
   control.post('/list', (context) => context.json(transfers!.reports()));
   control.post('/order', async (context) => {
-    await transfers!.order(await context.req.json<TransferOrder>());
+    await transfers!.request(await context.req.json<TransferRequest>());
     return context.json(null);
   });
   control.post('/command', async (context) => {

@@ -24,7 +24,7 @@ export interface TransferRecord extends TransferReport {
   comparesBytes?: boolean;
   /** SHA-256 of `url`. Identifies the source after the transfer has ended, when `url` is deleted. */
   source: string;
-  /** Hidden from the page. The partial file stays for the next order with the same id. */
+  /** Hidden from the page. The partial file stays for the next request with the same id. */
   isForgotten?: boolean;
 }
 

@@ -7,12 +7,12 @@ import {
   TRANSFER_CODES,
   type TransferCommand,
   type TransferFailure,
-  type TransferOrder,
   type TransferReport,
+  type TransferRequest,
 } from './wire';
 
 export interface Transfers {
-  order(order: TransferOrder): Promise<void>;
+  request(request: TransferRequest): Promise<void>;
   command(command: TransferCommand): Promise<void>;
   /** Stops and deletes all transfers of a file. */
   deleteFor(path: string): Promise<void>;
@@ -122,7 +122,7 @@ export async function openTransfers(
     await removePart(record);
   }
 
-  /** Hides an unfinished transfer and keeps its partial file for the next order with the same id. */
+  /** Hides an unfinished transfer and keeps its partial file for the next request with the same id. */
   async function forget(transfer: Transfer): Promise<void> {
     const { record } = transfer;
     await halt(transfer);
@@ -132,16 +132,16 @@ export async function openTransfers(
   }
 
   /**
-   * Returns the progress that a new order can resume. Another URL may lead to another file, so it can only resume if
+   * Returns the progress that a new request can resume. Another URL may lead to another file, so it can only resume if
    * there is an `etag` or a date to compare.
    */
-  async function resumableProgress(order: TransferOrder): Promise<Partial<TransferRecord>> {
-    const last = all.get(order.id);
+  async function resumableProgress(request: TransferRequest): Promise<Partial<TransferRecord>> {
+    const last = all.get(request.id);
     if (!last) return {};
     await halt(last);
     const { path, state, received, total, etag, modified, source } = last.record;
-    const canVerifyFile = Boolean(etag || modified) || source === digestOf(order.url);
-    if (path === order.path && state !== 'DONE' && canVerifyFile) {
+    const canVerifyFile = Boolean(etag || modified) || source === digestOf(request.url);
+    if (path === request.path && state !== 'DONE' && canVerifyFile) {
       return { received, total, ...(etag && { etag }), ...(modified && { modified }) };
     }
     await drop(last);
@@ -159,7 +159,7 @@ export async function openTransfers(
     if (isActive(record)) start(transfer);
   }
 
-  // Runs orders and commands one at a time, so that two for the same file can't race.
+  // Runs requests and commands one at a time, so that two for the same file can't race.
   let queue: Promise<unknown> = Promise.resolve();
   const inTurn = (work: () => Promise<void>): Promise<void> => {
     const result = queue.then(work);
@@ -168,16 +168,16 @@ export async function openTransfers(
   };
 
   return {
-    order: ({ isHeld, ...order }) =>
+    request: ({ isHeld, ...request }) =>
       inTurn(async () => {
-        const path = await pathInDownloads(downloads, order.path);
+        const path = await pathInDownloads(downloads, request.path);
         // The folder is created here, not when a transfer resumes: if the disk was removed since, `mkdir` would create
         // the folder on the parent disk. If `mkdir` fails, the transfer fails too.
         if (!(await isDiskOut(true))) await mkdir(dirname(path), { recursive: true }).catch(() => {});
-        const begun = { received: 0, total: 0, ...(await resumableProgress(order)), source: digestOf(order.url) };
+        const begun = { received: 0, total: 0, ...(await resumableProgress(request)), source: digestOf(request.url) };
         const state: TransferRecord['state'] = isHeld ? 'PAUSED' : 'PENDING';
-        const transfer = { record: { ...order, state, ...begun }, ...IDLE };
-        all.set(order.id, transfer);
+        const transfer = { record: { ...request, state, ...begun }, ...IDLE };
+        all.set(request.id, transfer);
         await save(transfer.record);
         if (!isHeld) start(transfer);
       }),

@@ -6,10 +6,10 @@
  */
 export const DOWNLOADS_PATH = '/downloads';
 
-export interface TransferOrder {
-  /** A new order replaces an older one with the same id. */
+export interface TransferRequest {
+  /** A new request replaces an older one with the same id. */
   id: string;
-  /** Distinguishes orders with the same id, so that late messages about an older one are ignored. */
+  /** Distinguishes requests with the same id, so that late messages about an older one are ignored. */
   ticket: string;
   url: string;
   headers: Record<string, string>;
@@ -53,7 +53,7 @@ export interface TransferCommand {
   id: string;
   ticket: string;
   /**
-   * "forget" removes a transfer from the reports, and keeps its partial file for the next order with the same id.
+   * "forget" removes a transfer from the reports, and keeps its partial file for the next request with the same id.
    * "stop" deletes that too, but never a finished file.
    */
   command: 'pause' | 'resume' | 'stop' | 'forget';

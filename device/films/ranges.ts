@@ -92,7 +92,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     if (playlistKind(head.toString('utf8', 0, HLS_HEAD_BYTES)) === 'hls') return wrongKind();
   }
   const body = Readable.from(streamBody(film, request, response, note), { objectMode: false });
-  body.once('close', () => film.traffic.rest(request));
+  body.once('close', () => film.traffic.stopWaiting(request));
   return sendStream(context, body, passed, status);
 }
 
@@ -143,10 +143,10 @@ async function* streamBody(
     if (canResume && film.isOwn(request.address)) film.connections.add(connection);
     try {
       idleTimeout.start();
-      film.traffic.wait(request);
+      film.traffic.startWaiting(request);
       for await (const chunk of response.body as AsyncIterable<Buffer>) {
         idleTimeout.pause();
-        film.traffic.rest(request);
+        film.traffic.stopWaiting(request);
         film.traffic.add(chunk.length);
         sent += chunk.length;
         keepBeginning(chunk);
@@ -155,10 +155,10 @@ async function* streamBody(
         yield chunk;
         connection.isIdle = false;
         idleTimeout.start();
-        film.traffic.wait(request);
+        film.traffic.startWaiting(request);
       }
       // All data has arrived, so the request no longer waits for the host, even if the player still reads.
-      if (Number.isNaN(length) || sent >= length) return film.traffic.rest(request);
+      if (Number.isNaN(length) || sent >= length) return film.traffic.stopWaiting(request);
       failure = new ExternalFailure('reset', 'The host ended the film too early');
     } catch (error) {
       failure = toWholeFileFailure(error);

@@ -29,14 +29,14 @@ export class TrafficMeter {
     while (this.recent[0] && now - this.recent[0].at > WINDOW_MS) this.recent.shift();
   }
 
-  /** Counts the time until `rest` as waiting for the host. */
-  wait(request: object): void {
+  /** Counts the time until `stopWaiting` as waiting for the host. */
+  startWaiting(request: object): void {
     if (this.waiting.size === 0) this.waitingSince = performance.now();
     this.waiting.add(request);
   }
 
   /** Called when data has arrived for `request`, or when the request has ended. */
-  rest(request: object): void {
+  stopWaiting(request: object): void {
     if (this.waiting.delete(request) && this.waiting.size === 0) this.waitedMs += performance.now() - this.waitingSince;
   }
 

@@ -11,7 +11,7 @@ export const hasNoResponse = (error: unknown): boolean => error instanceof Reque
  * Creates a function that tells whether a queued write is done: it succeeded (no `error`), or it failed with one of
  * `statuses`, for which a retry is useless.
  */
-export const settledBy =
+export const isFinalFailure =
   (...statuses: readonly number[]) =>
   (error?: unknown): boolean =>
     error == null || statuses.includes(failureStatus(error) ?? 0);

@@ -10,7 +10,7 @@ import type { HomeRow } from '#/cards/rows/homeRow';
 import { backendOnline } from '#/core/requests/backendOnline';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { storage } from '#/core/storage';
-import { type ContinueWatchingItem, withoutOwnEntries } from '#/library/continue/continueWatchingList';
+import { type ContinueWatchingItem, excludeListed } from '#/library/continue/continueWatchingList';
 import { useMediaServerHomeRows } from '#/mediaservers/home/useMediaServerHomeRows';
 import { ScreenVisibilityContext, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { useAllowedTitles, useProfileKey } from '../useAllowedTitles';
@@ -104,7 +104,7 @@ function useServerRows(refreshes: number, ownContinue: readonly ContinueWatching
     ...row,
     items: items.filter(({ id }) => allowed.has(id)),
     ...(continueItems && {
-      continueItems: withoutOwnEntries(
+      continueItems: excludeListed(
         continueItems.filter(({ imdbId }) => allowed.has(imdbId)),
         ownContinue,
       ),

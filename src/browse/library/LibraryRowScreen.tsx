@@ -24,7 +24,7 @@ import { CardGrid } from '../CardGrid';
 import { BackHeading, Column } from '../screenParts';
 import { KinzoItemCard, LIBRARY_GAP, LIBRARY_TEXT_HEIGHT, TrackerItemCard, useLibraryCardSize } from './LibraryCards';
 import { LibraryItemMenu } from './LibraryItemMenu';
-import { isPublishedFrom, publishedLibrary } from './publishedLibrary';
+import { isPublishedFrom, libraryRowsCache } from './libraryRowsCache';
 import { type KinzoLibrary, useKinzoLibraryRows } from './useKinzoLibraryRows';
 import { useTrackerRows } from './useTrackerRows';
 import { arrangeViewAll, VIEW_ALL_SORTS, VIEW_ALL_TYPES, type ViewAllEntry, type ViewAllSort } from './viewAll';
@@ -32,7 +32,7 @@ import { arrangeViewAll, VIEW_ALL_SORTS, VIEW_ALL_TYPES, type ViewAllEntry, type
 /** All titles of one row of the Library tab, opened with "View all". */
 export function LibraryRowScreen() {
   const { source, rowId } = useRouteParams<'LibraryRow'>();
-  const library = useStore(publishedLibrary, ({ latest }) => latest?.library);
+  const library = useStore(libraryRowsCache, ({ latest }) => latest?.library);
   // The tab beneath is hidden and doesn't update. Once the library has changed, the rows are computed here.
   const isCurrent = useLibrary(isPublishedFrom);
   const [follows, setFollows] = useState(!isCurrent);

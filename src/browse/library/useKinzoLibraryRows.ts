@@ -17,7 +17,7 @@ import type { TrackerState } from '#/library/trackers/trackerStore';
 import { useCalendarHidden } from '../calendar/calendarHidden';
 import { useAllowedTitles, useCheckedTitles } from '../useAllowedTitles';
 import { factsOf, type KnownTitles, kinzoOrderKey, mergeKnownTitles, requiredLookUps, watchedOf } from './libraryFacts';
-import { publishLibrary } from './publishedLibrary';
+import { publishLibrary } from './libraryRowsCache';
 
 // Each step processes thousands of titles, so each is memoized by hand with its own dependencies.
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { DEFAULT_SETTINGS, settingsFrom, withValues } from './profileSettings';
+import { DEFAULT_SETTINGS, mergeSettings, settingsFrom } from './profileSettings';
 
 test('a profile without stored settings has its own copy of the defaults', () => {
   const fresh = settingsFrom(null);
@@ -67,12 +67,14 @@ test('invalid values are ignored', () => {
     continueWatchingLayout: 3,
     dolbyVisionHandling: true,
   };
-  expect(withValues(own, nonsense)).toEqual(own);
-  expect(withValues(own, { badgeRuleset: null, subtitleLanguage: 'de', streamSortMethod: 'addon', own: 1 })).toEqual({
-    ...own,
-    badgeRuleset: null,
-    subtitleLanguage: 'de',
-    streamSorting: 'addon',
-    own: 1,
-  });
+  expect(mergeSettings(own, nonsense)).toEqual(own);
+  expect(mergeSettings(own, { badgeRuleset: null, subtitleLanguage: 'de', streamSortMethod: 'addon', own: 1 })).toEqual(
+    {
+      ...own,
+      badgeRuleset: null,
+      subtitleLanguage: 'de',
+      streamSorting: 'addon',
+      own: 1,
+    },
+  );
 });

@@ -141,7 +141,7 @@ const DEVICE_ONLY = new Set([
 export const isSynced = (name: string): boolean => !DEVICE_ONLY.has(name);
 
 /** Invalid values are ignored. */
-export function withValues(settings: ProfileSettings, given: StoredSettings): ProfileSettings {
+export function mergeSettings(settings: ProfileSettings, given: StoredSettings): ProfileSettings {
   const { streamSortMethod: formerName, ...values } = given;
   const isSorted = SETTINGS.streamSorting.read(values.streamSorting) !== undefined;
   const named: StoredSettings = isSorted ? values : { ...values, streamSorting: formerName };
@@ -162,5 +162,5 @@ export function changedNames(settings: StoredSettings, before: StoredSettings): 
 export function settingsFrom(stored: StoredSettings | null | undefined): ProfileSettings {
   const initial = structuredClone(DEFAULT_SETTINGS);
   if (!stored) return initial;
-  return withValues({ ...initial, homeRowOrder: [], subtitleAppearance: { ...PHONE_LEGACY_APPEARANCE } }, stored);
+  return mergeSettings({ ...initial, homeRowOrder: [], subtitleAppearance: { ...PHONE_LEGACY_APPEARANCE } }, stored);
 }

@@ -11,7 +11,7 @@ import type { KeyValueStorage } from '#/core/storage';
 import type { SettingsSyncEvent } from '#/core/syncBuses';
 import type { Unsubscribe } from '#/platform/subscription';
 import { loadSettingsForProfile } from './loadSettings';
-import { changedNames, isSynced, type ProfileSettings, type StoredSettings, withValues } from './profileSettings';
+import { changedNames, isSynced, mergeSettings, type ProfileSettings, type StoredSettings } from './profileSettings';
 import { type SettingsSync, syncedSettingsFrom } from './settingsSync';
 import { accountServersKey, createUnsentSettings, settingsKey } from './storedSettings';
 import { applyPulledPhoneSubtitle, phoneSubtitleLayout, withPhoneSubtitleLayout } from './values/phoneSubtitle';
@@ -38,7 +38,7 @@ interface SettingsStoreServices extends BackendTaskServices {
 /** Merges the backend's values into the settings. Subtitle styles are sent in a format of their own. */
 function withAccountValues(settings: ProfileSettings, pulled: StoredSettings, playerHeight: number): ProfileSettings {
   const { subtitleAppearance, subtitleLayout, ...values } = pulled;
-  const look = applyPulledPhoneSubtitle(withValues(settings, values), subtitleAppearance, subtitleLayout);
+  const look = applyPulledPhoneSubtitle(mergeSettings(settings, values), subtitleAppearance, subtitleLayout);
   if (!look.needsLayoutWrite) return look.settings;
   return withPhoneSubtitleLayout(look.settings, phoneSubtitleLayout(look.settings, playerHeight));
 }
@@ -164,7 +164,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
       unsent.add(id, names);
       task.runSoon();
     }
-    setSettings(withValues(store.getState().settings, patch));
+    setSettings(mergeSettings(store.getState().settings, patch));
   }
 
   const store = createStore<SettingsState>(() => ({

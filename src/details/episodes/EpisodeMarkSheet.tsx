@@ -5,7 +5,7 @@ import { setRewatchIntent } from '#/playback/progress/rewatchIntent';
 import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionSheet';
 import { Eye, EyeOff, ListChecks, RotateCcw } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
-import { freshLaunch, type ShownTitle } from '../title/titleLaunch';
+import { playFromStartParams, type ShownTitle } from '../title/titleLaunch';
 import { NO_SEASON } from './episodeLabels';
 import type { MarkMenuItem } from './episodeMarks';
 import { markEpisodes } from './markEpisodes';
@@ -31,7 +31,7 @@ export function EpisodeMarkSheet({ title, target: { episode, items, isOpen }, on
   const watchAgain = () => {
     const { key } = episode;
     if (key) setRewatchIntent(key.imdbId, key.season, key.episode);
-    navigation.navigate('Streams', freshLaunch(title, episode));
+    navigation.navigate('Streams', playFromStartParams(title, episode));
   };
 
   const isWatched = items.some(({ action }) => action === 'unwatch-one');

@@ -70,7 +70,10 @@ export function startEpisode(title: ShownTitle): TitleEpisode | undefined {
 }
 
 /** Returns the route params to play a title or episode from the start. */
-export function freshLaunch({ id, type, meta, episodes }: ShownTitle, episode?: KeyedVideo): StreamsRouteParams {
+export function playFromStartParams(
+  { id, type, meta, episodes }: ShownTitle,
+  episode?: KeyedVideo,
+): StreamsRouteParams {
   const { name: title, poster, background: backdrop, logo } = meta;
   return {
     id,
@@ -87,13 +90,13 @@ export function freshLaunch({ id, type, meta, episodes }: ShownTitle, episode?: 
 export function episodeLaunch(title: ShownTitle, episode: KeyedVideo): StreamsRouteParams {
   const episodeTitle = knownEpisodeTitle(episode.video);
   const resumeTime = resumeSecondsFor(title.progress.rowOf(episode));
-  return { ...freshLaunch(title, episode), ...omitNullish({ episodeTitle, resumeTime }) };
+  return { ...playFromStartParams(title, episode), ...omitNullish({ episodeTitle, resumeTime }) };
 }
 
 function filmLaunch(title: ShownTitle): StreamsRouteParams {
   const { id, trackingId, history } = title;
   const row = history.find(({ imdbId, season }) => imdbId === (trackingId ?? id) && season == null);
-  return { ...freshLaunch(title), ...omitNullish({ resumeTime: resumeSecondsFor(row) }) };
+  return { ...playFromStartParams(title), ...omitNullish({ resumeTime: resumeSecondsFor(row) }) };
 }
 
 /** The first release date in the listed season. */
@@ -105,7 +108,7 @@ export const premiereOf = (title: ShownTitle): string | undefined =>
 /** Returns the route params of the Play button, or null if there is nothing to play. */
 export function playLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {
   const { type, meta, episodes } = title;
-  if (usesChannelLayout(type, meta)) return freshLaunch(title);
+  if (usesChannelLayout(type, meta)) return playFromStartParams(title);
   const savedSource = target && resumeSourceParams(target.row);
 
   if (type === 'movie') {
@@ -116,14 +119,14 @@ export function playLaunch(title: ShownTitle, target: ResumeTarget | null): Stre
 
   const { directVideoId } = metaProtocol(meta);
   const listed = episodes.videos.find(({ video }) => video.id === directVideoId);
-  if (directVideoId && !listed) return { ...freshLaunch(title), episodeId: directVideoId };
+  if (directVideoId && !listed) return { ...playFromStartParams(title), episodeId: directVideoId };
   const episode = listed ?? startEpisode(title);
   return episode && hasAired(episode.video) ? episodeLaunch(title, episode) : null;
 }
 
 export function chooseSourceLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {
   const { type, meta } = title;
-  if (usesChannelLayout(type, meta)) return { ...freshLaunch(title), launch: { kind: 'choose' } };
+  if (usesChannelLayout(type, meta)) return { ...playFromStartParams(title), launch: { kind: 'choose' } };
   if (type === 'movie') return { ...filmLaunch(title), launch: { kind: 'choose' } };
   const episode = target?.episode ?? startEpisode(title);
   return episode ? { ...episodeLaunch(title, episode), launch: { kind: 'choose' } } : null;

@@ -6,9 +6,9 @@ import {
   buildContinueWatchingList,
   type ContinueWatchingItem,
   dedupeContinueWatching,
+  excludeListed,
   filterTrackerContinueWatching,
   libraryInProgress,
-  withoutOwnEntries,
 } from './continueWatchingList';
 
 const NOW = Date.parse('2026-03-10T12:00:00.000Z');
@@ -109,7 +109,7 @@ test('Home omits trackers that are switched off, the Library omits next episodes
 
 test('the media servers row omits films and episodes that Continue Watching has, but not other episodes', () => {
   const ofServers = [row('tt1', 1), next('tt7'), left(6, 2), left(7, 3)];
-  expect(withoutOwnEntries(ofServers, [row('tt1', 9, { season: 1, episode: 1 }), next('tt7')])).toEqual([left(7, 3)]);
+  expect(excludeListed(ofServers, [row('tt1', 9, { season: 1, episode: 1 }), next('tt7')])).toEqual([left(7, 3)]);
 });
 
 test.each<[string, ContinueWatchingItem[], number]>([

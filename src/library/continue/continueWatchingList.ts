@@ -150,7 +150,7 @@ export const libraryInProgress = (entries: Entries, hiddenIds: ReadonlySet<strin
   entries.filter(({ isNextUp, imdbId }) => !isNextUp && !hiddenIds.has(imdbId));
 
 /** Home shows the media servers' entries in a separate row, without those of the profile's own list. */
-export function withoutOwnEntries(ofServers: Entries, own: Entries): Entries {
+export function excludeListed(ofServers: Entries, own: Entries): Entries {
   const keyOf = (entry: ContinueWatchingItem) =>
     entry.type === 'series' ? historyItemKey({ imdbId: entry.imdbId, ...episodeToOpen(entry) }) : entry.imdbId;
   const ownKeys = new Set(own.map(keyOf));

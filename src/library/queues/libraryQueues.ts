@@ -6,11 +6,11 @@ import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../h
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import type { LibraryItem } from '../items/libraryItem';
 import type { ChangedMarks, EditedTitle } from '../items/libraryMarks';
-import type { KnownRecords } from '../sync/serverChanges';
+import type { LocalEditState } from '../sync/serverChanges';
 import {
   cancelTitleDelete,
+  deletionKeysFor,
   type HistoryDelete,
-  keysCovering,
   parseHistoryDeletes,
   settleHistoryDeletes,
   titleDeleteOf,
@@ -209,7 +209,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     },
 
     /** Tells for each local record whether the backend knew its current state at `askedAt`. */
-    known(profileId: string, askedAt: number): KnownRecords {
+    known(profileId: string, askedAt: number): LocalEditState {
       const prefix = `${profileId} `;
       const late = [...settledAt].filter(([record, at]) => at >= askedAt && record.startsWith(prefix));
       const unknown = new Set([
@@ -221,11 +221,11 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       const edited = edits.read(profileId);
       const refused = new Set(waiting(profileId).filter((record) => refusals.has(prefix + record)));
       return {
-        isRefused: (record) => refused.size > 0 && keysCovering(record).some((key) => refused.has(key)),
+        isRefused: (record) => refused.size > 0 && deletionKeysFor(record).some((key) => refused.has(key)),
         hasTitle: (imdbId) => !unknown.has(imdbId) && edited[imdbId] !== null && !(ALL_TITLES in edited),
         changedMarks: (imdbId) => edited[imdbId] ?? undefined,
         // Also checks the row's season and title, since their deletion may be queued.
-        hasRow: (rowKey) => !keysCovering(rowKey).some((key) => unknown.has(key)),
+        hasRow: (rowKey) => !deletionKeysFor(rowKey).some((key) => unknown.has(key)),
         isReplacing: (rowKey, watchedAt) =>
           rowKey in history.read(profileId) && settledSaves.get(prefix + rowKey) === watchedAt,
       };

@@ -1,6 +1,6 @@
 import { isRecord } from '#/core/values/records';
 import { parseTime } from '#/core/values/times';
-import { settledBy } from '../failureStatus';
+import { isFinalFailure } from '../failureStatus';
 import { isFinishedForCwRemove } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 
@@ -54,7 +54,8 @@ export function queueHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes
 export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
   const settled = new Set(entries.map((entry) => `${keyOf(entry)} ${entry.at}`));
   return deletes.filter(
-    (entry) => !keysCovering(historyItemKey(entry)).some((key) => settled.has(`${key} ${kindOf(entry)} ${entry.at}`)),
+    (entry) =>
+      !deletionKeysFor(historyItemKey(entry)).some((key) => settled.has(`${key} ${kindOf(entry)} ${entry.at}`)),
   );
 }
 
@@ -96,7 +97,7 @@ export const withoutSuperseded = (deletes: Deletes, saved: readonly HistoryItem[
 };
 
 /** The keys under which a deletion of the row may be queued: the row's own, and those of its season and title. */
-export function keysCovering(rowKey: string): string[] {
+export function deletionKeysFor(rowKey: string): string[] {
   const [, imdbId = '', season = '', episode = ''] = /^(.*):(\d*):(\d*)$/.exec(rowKey) ?? [];
   return [rowKey, `${imdbId}:${season}:`, `${imdbId}::${episode}`, `${imdbId}::`];
 }
@@ -107,13 +108,13 @@ export function keysCovering(rowKey: string): string[] {
  * mark, since that deletion is sent even if the backend already has a later save.
  */
 export function isPlayedSince(row: HistoryItem, entry: HistoryDelete): boolean {
-  const isCovered = keysCovering(historyItemKey(row)).includes(historyItemKey(entry));
+  const isCovered = deletionKeysFor(historyItemKey(row)).includes(historyItemKey(entry));
   const isKept = entry.season === undefined && !entry.isUnwatched && isFinishedForCwRemove(row);
   const isOwn = row.updatedAt === undefined || entry.isMark === true;
   return isOwn && isCovered && !isKept && (parseTime(row.watchedAt) ?? 0) > (parseTime(entry.at) ?? 0);
 }
 
-export const isHistoryDeleteSettled = settledBy(400, 404);
+export const isHistoryDeleteSettled = isFinalFailure(400, 404);
 
 const isEpisodeId = (value: unknown): value is EpisodeId =>
   isRecord(value) && typeof value.season === 'number' && typeof value.episode === 'number';

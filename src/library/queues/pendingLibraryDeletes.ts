@@ -1,5 +1,5 @@
 import { parseTime } from '#/core/values/times';
-import { settledBy } from '../failureStatus';
+import { isFinalFailure } from '../failureStatus';
 import type { EditedTitle } from '../items/libraryMarks';
 
 export interface LibraryDelete {
@@ -28,7 +28,7 @@ export const settlePendingDelete = (deletes: Deletes, { imdbId, at }: LibraryDel
   deletes.filter((entry) => entry.imdbId !== imdbId || entry.at !== at);
 
 /** 404: the backend doesn't have the title. */
-export const isLibraryDeleteSettled = settledBy(404);
+export const isLibraryDeleteSettled = isFinalFailure(404);
 
 export const parseLibraryDeletes = (value: unknown): Deletes =>
   Array.isArray(value)

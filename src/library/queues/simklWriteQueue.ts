@@ -1,4 +1,4 @@
-import { settledBy } from '../failureStatus';
+import { isFinalFailure } from '../failureStatus';
 import type { LibraryItem } from '../items/libraryItem';
 
 interface SimklTitle {
@@ -41,7 +41,7 @@ export function isSimklWriteOutdated(write: SimklWrite, row: LibraryItem | undef
   return isSaved === write.remove;
 }
 
-export const isSimklWriteSettled = settledBy(400, 403, 404, 422);
+export const isSimklWriteSettled = isFinalFailure(400, 403, 404, 422);
 
 function readWrite(value: unknown): SimklWrite | undefined {
   const { kind, imdbId, type, watched, remove } = (value ?? {}) as Record<string, unknown>;

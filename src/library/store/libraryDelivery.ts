@@ -1,7 +1,7 @@
 import { isRefusal } from '#/core/requests/apiFailure';
 import { errorSummary } from '#/core/requests/requestClient';
 import { isoTime, parseTime } from '#/core/values/times';
-import { hasNoResponse, settledBy } from '../failureStatus';
+import { hasNoResponse, isFinalFailure } from '../failureStatus';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import type { LibraryItem } from '../items/libraryItem';
@@ -28,7 +28,7 @@ interface SaveDelivery {
   failure?: unknown;
 }
 
-const isSaveSettled = settledBy(400, 422);
+const isSaveSettled = isFinalFailure(400, 422);
 
 interface Turn {
   profileId: string;

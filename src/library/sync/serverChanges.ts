@@ -18,7 +18,7 @@ export interface ServerChanges {
 }
 
 /** What the backend knew of this device's edits when its changes were requested. */
-export interface KnownRecords {
+export interface LocalEditState {
   /** Whether the backend refuses an edit of the record. Until it accepts the edit, the local record stays. */
   isRefused(record: string): boolean;
   hasTitle(imdbId: string): boolean;
@@ -108,7 +108,7 @@ const hasEdits = (title: LibraryItem, own: LibraryItem, marks: readonly LibraryM
  * `hasSkippedEdited`: changes were skipped because of such edits, and have to be fetched again. `hasSkippedRefused`:
  * changes were skipped because the backend refuses the record's edits.
  */
-export function applyServerChanges(own: ProfileLists, { titles, rows }: ServerChanges, knownToServer: KnownRecords) {
+export function applyServerChanges(own: ProfileLists, { titles, rows }: ServerChanges, knownToServer: LocalEditState) {
   const library = new Map(byId(own.library));
   const history = new Map(byKey(own.history));
   const watched = new Set(own.watchedIndex);

@@ -4,8 +4,8 @@ import { untilResponse } from '#/platform/untilResponse';
 import {
   DOWNLOADS_PATH,
   type TransferCommand,
-  type TransferOrder,
   type TransferReport,
+  type TransferRequest,
 } from '../../../device/downloads/wire';
 import { followTransfer } from './transferReports';
 
@@ -146,12 +146,12 @@ function createCommandQueue(id: string, ticket: string) {
   };
 }
 
-type TransferInfo = Pick<TransferOrder, 'id' | 'ticket' | 'path' | 'notes'>;
+type TransferInfo = Pick<TransferRequest, 'id' | 'ticket' | 'path' | 'notes'>;
 
-/** A new task has an `order`. One from before the app was restarted has the companion's `report` instead. */
+/** A new task has a `request`. One from before the app was restarted has the companion's `report` instead. */
 function makeTask(
   { id, ticket, path, notes }: TransferInfo,
-  order: TransferOrder | null,
+  request: TransferRequest | null,
   report?: TransferReport,
 ): DownloadTask {
   let state: DownloadState = report?.state ?? 'PENDING';
@@ -207,7 +207,7 @@ function makeTask(
 
   function send(isHeld: boolean): void {
     follow();
-    const ordered = ask('order', { ...order, isHeld }).catch(({ message, code }: Error & { code?: number }) => {
+    const ordered = ask('order', { ...request, isHeld }).catch(({ message, code }: Error & { code?: number }) => {
       onReport({ id, ticket, path, notes, received, total, state: 'FAILED', failure: { text: message, code } });
     });
     commands.after(ordered);
@@ -227,7 +227,7 @@ function makeTask(
     },
     attach(to) {
       handlers = to;
-      if (!order && !hasEnded()) follow();
+      if (!request && !hasEnded()) follow();
     },
     start: () => send(false),
     hold() {

@@ -10,7 +10,7 @@ import { BackdropBlur, useCanBlur } from './BackdropBlur';
 import { OverlayPortal } from './OverlayPortal';
 import { type OverlayLook, overlayMaterial } from './overlayMaterial';
 import { isOpenPhase, type OverlayPhase, type OverlayVariant, scrimMotion, surfaceMotion } from './overlayMotion';
-import { type ContentFrame, useContentFrame } from './useContentFrame';
+import { type ContentFrame, useDraggableFrame } from './useDraggableFrame';
 import { useOverlayPhase } from './useOverlayPhase';
 
 export interface NimboOverlayProps {
@@ -46,7 +46,7 @@ export interface NimboOverlayProps {
 /** The base of all sheets, dialogs, side panels and menus. */
 export function NimboOverlay({ children, ...props }: NimboOverlayProps) {
   const { variant = 'sheet', draggable = true, blurBehind = true, onRequestClose } = props;
-  const Frame = useContentFrame(variant === 'sheet' && draggable);
+  const Frame = useDraggableFrame(variant === 'sheet' && draggable);
   const visible = props.visible && Frame !== null;
   const { phase, ...events } = useOverlayPhase(visible, variant);
 

@@ -13,7 +13,7 @@ import { CheckCircle, ExternalLink, RotateCcw, Share2, Sources, Star } from '#/u
 import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
 import { markSeries } from '../../episodes/markEpisodes';
 import { libraryEntryOf } from '../titleInfo';
-import { chooseSourceLaunch, freshLaunch, type ResumeTarget, type ShownTitle } from '../titleLaunch';
+import { chooseSourceLaunch, playFromStartParams, type ResumeTarget, type ShownTitle } from '../titleLaunch';
 import { useTrackerLinks } from '../useTrackerLinks';
 
 interface TitleMenuProps {
@@ -58,12 +58,12 @@ export function TitleMenu({ title, target, saved, visible, onClose }: TitleMenuP
   };
   const startOver = () => {
     clearRewatchIntent();
-    launch(freshLaunch(title, target?.episode));
+    launch(playFromStartParams(title, target?.episode));
   };
   const watchAgain = () => {
     if (!trackingId) return;
     setRewatchIntent(trackingId, null, null);
-    launch(freshLaunch(title));
+    launch(playFromStartParams(title));
   };
 
   const actions = [

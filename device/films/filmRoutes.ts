@@ -40,7 +40,7 @@ interface Films {
 
 const UNKEPT = { 'cache-control': 'no-store' };
 
-export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Films {
+export function createFilmRoutes({ home, downloads, ownAddress }: FilmsOptions): Films {
   const open = new Map<string, Film>();
   /** Open films, and those closed within `KEEP_FILE_MS`. */
   const recent = new Set<Film>();
@@ -191,8 +191,8 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
       downloads,
       home,
     };
-    film.traffic.wait(request);
-    return serveFilmRange(context, film, request).finally(() => film.traffic.rest(request));
+    film.traffic.startWaiting(request);
+    return serveFilmRange(context, film, request).finally(() => film.traffic.stopWaiting(request));
   };
   // ffmpeg uses the companion as its proxy, with the film's token as credentials.
   bytes.on(['GET', 'HEAD'], '/own/*', (context) => {

@@ -13,7 +13,7 @@ interface Published {
  * The rows of the Library tab, which the "View all" screen shows without computing them again. The tab doesn't update
  * them while it is hidden. `isPublishedFrom` tells whether they are still up to date.
  */
-export const publishedLibrary = createStore<{ latest: Published | null }>(() => ({ latest: null }));
+export const libraryRowsCache = createStore<{ latest: Published | null }>(() => ({ latest: null }));
 
 const isSame = (a: Source, b: Source): boolean =>
   a.library === b.library &&
@@ -22,12 +22,12 @@ const isSame = (a: Source, b: Source): boolean =>
   a.cwDismissals === b.cwDismissals;
 
 export const isPublishedFrom = (current: Source): boolean => {
-  const { latest } = publishedLibrary.getState();
+  const { latest } = libraryRowsCache.getState();
   return latest !== null && isSame(latest.source, current);
 };
 
 /** Ignores rows that a hidden screen computed from an outdated library. */
 export function publishLibrary(library: KinzoLibrary, source: Source, current: Source): void {
-  if (isSame(source, current) && publishedLibrary.getState().latest?.library !== library)
-    publishedLibrary.setState({ latest: { source, library } });
+  if (isSame(source, current) && libraryRowsCache.getState().latest?.library !== library)
+    libraryRowsCache.setState({ latest: { source, library } });
 }

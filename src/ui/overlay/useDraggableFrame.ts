@@ -14,7 +14,7 @@ async function load(): Promise<ContentFrame> {
 }
 
 /** The component around an overlay's content. Null while the first draggable sheet loads the gesture library. */
-export function useContentFrame(isDraggable: boolean): ContentFrame | null {
+export function useDraggableFrame(isDraggable: boolean): ContentFrame | null {
   const [dragging, setDragging] = useState(() => loaded);
   useEffect(() => {
     if (isDraggable && !dragging) void load().then((frame) => setDragging(() => frame));
