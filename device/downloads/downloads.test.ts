@@ -205,7 +205,7 @@ test('a paused download stays paused after a restart and can be resumed, and a s
 
   await transfers.request(makeRequest('stopped', url));
   await expect.poll(() => reportOf(transfers, 'stopped')?.received).toBe(100_000);
-  await transfers.command({ id: 'stopped', ticket: 'of an older order', command: 'stop' });
+  await transfers.command({ id: 'stopped', ticket: 'of an older request', command: 'stop' });
   expect(reportOf(transfers, 'stopped')?.state).toBe('RUNNING');
   await transfers.command({ id: 'stopped', ticket: 'stopped', command: 'stop' });
   expect(reportOf(transfers, 'stopped')).toBeUndefined();

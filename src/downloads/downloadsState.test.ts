@@ -170,7 +170,7 @@ test('a retry takes a fresh address for the profile that it began with, and obey
   expect([await retried, device.states()]).toEqual(['started', ['queued']]);
   expect(queryStreams).toHaveBeenCalledExactlyOnceWith('series', 'a:0:2');
   const path = expect.stringMatching(/\.mkv$/);
-  expect(device.task('a').order).toMatchObject({ url: FRESH.url, headers: { a: 'b' }, allowMetered: false, path });
+  expect(device.task('a').options).toMatchObject({ url: FRESH.url, headers: { a: 'b' }, allowMetered: false, path });
 });
 
 test('a retry that gives up says why, and does not bring back what was deleted meanwhile', async () => {

@@ -351,7 +351,7 @@ export function createPeople(
 
   const entryIn = (lists: ProfileLists, imdbId: string) =>
     continueWatching(lists).find((entry) => entry.startsWith(`${imdbId}:`)) ?? NOWHERE;
-  const editCountOf = (profileId: string, imdbId: string) => actions.get(`${profileId} place ${imdbId}`)?.length ?? 0;
+  const editCountOf = (profileId: string, imdbId: string) => actions.get(`${profileId} entry ${imdbId}`)?.length ?? 0;
 
   /** Whether all devices and the account agree on a title, and no change of it is pending. */
   function isAgreed(device: SimulatedDevice, imdbId: string): boolean {
@@ -379,7 +379,7 @@ export function createPeople(
       const entry = entryIn(device.library(), imdbId);
       const isSeen = () => isVoid() || entryIn(listsOfAccount(account, profileId), imdbId) === entry;
       const holds = before.has(imdbId) && knowsTimes ? isSeen : () => true;
-      note(device, `place ${imdbId}`, `sees ${imdbId} ${entry}`, holds, profileId);
+      note(device, `entry ${imdbId}`, `sees ${imdbId} ${entry}`, holds, profileId);
       if (undo) {
         const editCount = editCountOf(profileId, imdbId);
         undoable.set(device, { profileId, imdbId, entry: before.get(imdbId), editCount, undo, isVoid });

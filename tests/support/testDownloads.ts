@@ -15,7 +15,7 @@ import type {
 } from '#/platform/transfers/downloads';
 
 interface TestTask extends DownloadTask {
-  order: DownloadTaskOptions;
+  options: DownloadTaskOptions;
   state: DownloadState;
   received: number;
   total: number;
@@ -23,12 +23,12 @@ interface TestTask extends DownloadTask {
   report: DownloadHandlers;
 }
 
-function createTask(order: DownloadTaskOptions): TestTask {
+function createTask(options: DownloadTaskOptions): TestTask {
   const become = (state: DownloadState) => () => void Object.assign(task, { state });
   const task = {
-    id: order.id,
-    metadata: order.metadata,
-    order,
+    id: options.id,
+    metadata: options.metadata,
+    options,
     state: 'PENDING',
     received: 0,
     total: 0,
@@ -76,7 +76,7 @@ export function createTestDevice() {
       engine: {
         documentsFolder: '/documents',
         configure() {},
-        createTask: (order) => tasks.set(order.id, createTask(order)).get(order.id)!,
+        createTask: (options) => tasks.set(options.id, createTask(options)).get(options.id)!,
         listTasks: async () => [...tasks.values()],
         handBack: (id) => void tasks.delete(id),
       },
@@ -123,8 +123,8 @@ export function createTestDevice() {
         .list(profileId)
         .map(({ status, error, waitingForSlot }) => (waitingForSlot ? 'waiting' : (error ?? status))),
     finish(finished: TestTask, size = 1000): void {
-      disk.add(fileUri(finished.order.path));
-      finished.report.done(finished.order.path, size, size);
+      disk.add(fileUri(finished.options.path));
+      finished.report.done(finished.options.path, size, size);
     },
     setConnected: (isConnected: boolean) => emitNetwork({ isConnected, isWifi: isConnected }),
   };

@@ -24,7 +24,7 @@ import { CardGrid } from '../CardGrid';
 import { BackHeading, Column } from '../screenParts';
 import { KinzoItemCard, LIBRARY_GAP, LIBRARY_TEXT_HEIGHT, TrackerItemCard, useLibraryCardSize } from './LibraryCards';
 import { LibraryItemMenu } from './LibraryItemMenu';
-import { isPublishedFrom, libraryRowsCache } from './libraryRowsCache';
+import { isCacheCurrent, libraryRowsCache } from './libraryRowsCache';
 import { type KinzoLibrary, useKinzoLibraryRows } from './useKinzoLibraryRows';
 import { useTrackerRows } from './useTrackerRows';
 import { arrangeViewAll, VIEW_ALL_SORTS, VIEW_ALL_TYPES, type ViewAllEntry, type ViewAllSort } from './viewAll';
@@ -34,7 +34,7 @@ export function LibraryRowScreen() {
   const { source, rowId } = useRouteParams<'LibraryRow'>();
   const library = useStore(libraryRowsCache, ({ latest }) => latest?.library);
   // The tab beneath is hidden and doesn't update. Once the library has changed, the rows are computed here.
-  const isCurrent = useLibrary(isPublishedFrom);
+  const isCurrent = useLibrary(isCacheCurrent);
   const [follows, setFollows] = useState(!isCurrent);
   if (!isCurrent && !follows) setFollows(true);
   const tracker = TRACKER_LIST.find(({ id }) => id === source);

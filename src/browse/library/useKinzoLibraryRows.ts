@@ -17,7 +17,7 @@ import type { TrackerState } from '#/library/trackers/trackerStore';
 import { useCalendarHidden } from '../calendar/calendarHidden';
 import { useAllowedTitles, useCheckedTitles } from '../useAllowedTitles';
 import { factsOf, type KnownTitles, kinzoOrderKey, mergeKnownTitles, requiredLookUps, watchedOf } from './libraryFacts';
-import { publishLibrary } from './libraryRowsCache';
+import { cacheLibraryRows } from './libraryRowsCache';
 
 // Each step processes thousands of titles, so each is memoized by hand with its own dependencies.
 
@@ -133,7 +133,11 @@ export function useKinzoLibraryRows() {
   };
   const store = useLibraryStore();
   useEffect(() => {
-    publishLibrary(shown, { library, history: held, watchedIndex: index, cwDismissals: dismissals }, store.getState());
+    cacheLibraryRows(
+      shown,
+      { library, history: held, watchedIndex: index, cwDismissals: dismissals },
+      store.getState(),
+    );
   });
   return shown;
 }

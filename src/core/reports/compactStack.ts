@@ -2,12 +2,12 @@ const MAX_STACK_FRAMES = 12;
 export const MAX_STACK_CHARS = 4000;
 const MAX_FRAME_CHARS = 160;
 
-/** Reads frames written as "at name (source)" or "name@source". */
+/** Reads frames written as "at name (location)" or "name@location". */
 function readFrame(line: string): string | undefined {
   const frame = /^at\s+(.+)$/.exec(line)?.[1];
   if (frame) return frame;
-  const [, name, source] = /^([^\s(@]*)@(\S.*)$/.exec(line) ?? [];
-  return source === undefined ? undefined : `${name || '<anonymous>'} (${source})`;
+  const [, name, location] = /^([^\s(@]*)@(\S.*)$/.exec(line) ?? [];
+  return location === undefined ? undefined : `${name || '<anonymous>'} (${location})`;
 }
 
 /** Removes directories and hosts from file names. */

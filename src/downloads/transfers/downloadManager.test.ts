@@ -176,7 +176,7 @@ test('two profiles that save one title have a transfer and a file each, and shar
 
 test('ids that read alike as file names get files of their own, inside the folder', async () => {
   await Promise.all([start('../é', { ext: './MKV' }), start('../ü', { ext: 'mkv' })]);
-  expect([...device.tasks.values()].map(({ order }) => order.path)).toEqual([
+  expect([...device.tasks.values()].map(({ options }) => options.path)).toEqual([
     '/documents/kinzo-downloads/ann/______.mkv',
     '/documents/kinzo-downloads/ann/______-2.mkv',
   ]);
@@ -232,15 +232,15 @@ test('what never begins fails after 45 s, what stops growing after 75 s', async 
 
 test('what has stalled is kept for another try, and deleted only with its download', async () => {
   await start('a');
-  const { report, order } = device.task('a');
+  const { report, options } = device.task('a');
   report.begin(100);
   report.progress(99, 100);
   const begun = device.task('a');
-  device.disk.add(fileUri(order.path));
+  device.disk.add(fileUri(options.path));
   await pass(90);
   expect([device.states(), begun.state]).toEqual([[STALLED], 'PENDING']);
   await start('a', { url: 'https://host.test/a?token=fresh' });
-  expect([device.task('a').order.path, [...device.disk]]).toEqual([order.path, [fileUri(order.path)]]);
+  expect([device.task('a').options.path, [...device.disk]]).toEqual([options.path, [fileUri(options.path)]]);
   await manager.removeDownloads('ann', ['a::']);
   expect([...device.disk]).toEqual([]);
 });

@@ -157,7 +157,7 @@ export function createTransferQueue(services: ManagerServices, notify: () => voi
   }
 
   /** Returns whether the engine accepted the download. */
-  function order(request: DownloadRequest, record: DownloadRecord, begin: (task: DownloadTask) => void): boolean {
+  function createTask(request: DownloadRequest, record: DownloadRecord, begin: (task: DownloadTask) => void): boolean {
     const { profileId, key, imdbId, title, subtitle, url, headers = {}, wifiOnly } = request;
     const id = transferId(profileId, key);
     try {
@@ -209,12 +209,12 @@ export function createTransferQueue(services: ManagerServices, notify: () => voi
     hasFreeSlot,
     fillSlots,
     launch: (request: DownloadRequest, record: DownloadRecord): boolean =>
-      order(request, record, (task) => {
+      createTask(request, record, (task) => {
         watchdog.watch(follow(request.profileId, record, task), false);
         task.start();
       }),
     enqueue: (request: DownloadRequest, record: DownloadRecord): boolean =>
-      order(request, record, (task) => {
+      createTask(request, record, (task) => {
         const { profileId, key } = request;
         waiting.set(transferId(profileId, key), { profileId, key, task });
         task.hold();

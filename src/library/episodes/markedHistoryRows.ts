@@ -27,9 +27,10 @@ export interface MarkEpisodesRequest {
   poster?: string | undefined;
 }
 
-type Position = Pick<MarkedEpisode, 'season' | 'episode'>;
+type EpisodeNumbers = Pick<MarkedEpisode, 'season' | 'episode'>;
 
-export const bySeasonAndEpisode = (a: Position, b: Position): number => a.season - b.season || a.episode - b.episode;
+export const bySeasonAndEpisode = (a: EpisodeNumbers, b: EpisodeNumbers): number =>
+  a.season - b.season || a.episode - b.episode;
 
 /** Copies the row's progress, without the fields about the source, the backend and the whole series. */
 export function savedProgressOf(row: HistoryItem): HistoryItem {

@@ -92,8 +92,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         };
       });
     const marked = watched ? markedHistoryRows(request, targets, rowOf, startedAt) : [];
-    // Restored progress keeps its original `watchedAt`, so that later progress from an offline device still
-    // wins.
+    // Restored progress keeps its original `watchedAt`, so that later progress from an offline device still wins.
     const written = restored ?? marked;
     put(written, watched ? watchedKeys : []);
 

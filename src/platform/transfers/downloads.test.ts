@@ -42,9 +42,9 @@ function listenTo(task: DownloadTask, onBegin = (_task: DownloadTask) => {}): st
 }
 
 function createTask(id: string, url: string, onBegin?: (task: DownloadTask) => void, engine = downloadEngine) {
-  const order = { id, url, path: `${engine.documentsFolder}/${id}.mp4`, metadata: {} };
+  const options = { id, url, path: `${engine.documentsFolder}/${id}.mp4`, metadata: {} };
   const group = { allowMetered: true, allowRoaming: true, groupId: id, groupName: id };
-  const task = engine.createTask({ ...order, ...group });
+  const task = engine.createTask({ ...options, ...group });
   return { task, received: listenTo(task, onBegin) };
 }
 

@@ -86,7 +86,7 @@ interface DownloadSettings {
 export interface DownloadEngine {
   documentsFolder: string;
   configure(settings: DownloadSettings): void;
-  createTask(order: DownloadTaskOptions): DownloadTask;
+  createTask(options: DownloadTaskOptions): DownloadTask;
   /** All tasks that were not passed to `handBack`, including those of earlier runs. */
   listTasks(): Promise<DownloadTask[]>;
   /**
@@ -207,10 +207,10 @@ function makeTask(
 
   function send(isHeld: boolean): void {
     follow();
-    const ordered = ask('order', { ...request, isHeld }).catch(({ message, code }: Error & { code?: number }) => {
+    const sent = ask('order', { ...request, isHeld }).catch(({ message, code }: Error & { code?: number }) => {
       onReport({ id, ticket, path, notes, received, total, state: 'FAILED', failure: { text: message, code } });
     });
-    commands.after(ordered);
+    commands.after(sent);
   }
 
   return {

@@ -61,7 +61,7 @@ export function HomeRowOrderEditor() {
           const label = homeRowLabel(id, titles);
           return (
             <View key={id} role="listitem" style={styles.item}>
-              <Text style={styles.place}>{index + 1}</Text>
+              <Text style={styles.position}>{index + 1}</Text>
               <View style={styles.names}>
                 <Text numberOfLines={2} style={styles.label}>
                   {label}
@@ -136,7 +136,7 @@ const themedStyles = themed((colors) => ({
     borderRadius: radius.md,
     backgroundColor: 'rgba(255, 255, 255, 0.03)',
   },
-  place: {
+  position: {
     width: 28,
     borderRadius: radius.full,
     backgroundColor: withAlpha(colors.primary, 0.1),
