@@ -58,10 +58,7 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
       return cache.get(key) ?? null;
     },
 
-    /**
-     * Rejects if the credentials can't be stored. But on a full disk it resolves, since `secure` writes them later. In
-     * either case, `wasRejected` returns false from now on.
-     */
+    /** Rejects if `secure.set` does, so not on a full disk. Even then, `wasRejected` returns false from now on. */
     async set(profileId: string | null | undefined, entryId: string, secret: MediaServerSecret): Promise<void> {
       const key = secretKey(profileId, entryId);
       store.removeItem(REJECTED_PREFIX + key);
