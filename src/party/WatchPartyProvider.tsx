@@ -10,6 +10,7 @@ import { partyRoomKey } from '#/library/episodes/partyEpisodes';
 import { onAppStateChange } from '#/platform/device/appState';
 import { onConnectivityChange } from '#/platform/device/connectivity';
 import { setHostsParty } from '#/platform/storage/tabLock';
+import { askToConfirm } from '#/ui/dialogs/confirmation';
 import { type DialogRequest, useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
 import { navigationRef, resetToHome } from '#/ui/navigation/navigationRef';
@@ -41,25 +42,23 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
         showDialog(endPartyDialog(created.store, { onKeep }));
       },
       askToContinueHere(respond) {
-        const [stay, goOn] = [() => respond('stay'), () => respond('continueHere')];
         if (created.store.getState().isHost) {
-          showDialog(endPartyDialog(created.store, { onKeep: stay, onEnd: goOn }));
+          const answers = { onKeep: () => respond('stay'), onEnd: () => respond('continueHere') };
+          showDialog(endPartyDialog(created.store, answers));
           return;
         }
         // A kid's profile can't take the account out of its party on another device.
         if (profiles.getState().isKidMode) return respond('refused');
-        showDialog({
+        const question = {
           title: t('Continue here?'),
           message: t(
             'This account is in a watch party on another device, which leaves it when you continue here. If it hosts a different party there, that one ends for everyone.',
           ),
           icon: Users,
-          actions: [
-            { label: t('Cancel'), onPress: stay },
-            { label: t('Continue here'), onPress: goOn },
-          ],
-          onUnanswered: stay,
-        });
+        };
+        void askToConfirm(showDialog, question, t('Continue here')).then((agrees) =>
+          respond(agrees ? 'continueHere' : 'stay'),
+        );
       },
       showPartyStarting: (title, signal) =>
         notify({
