@@ -12,7 +12,6 @@ const LINE_HEIGHT = 22;
 /** Outside the style sheet, which would scale the line height on tablets. `SourcesSynopsis` relies on this value. */
 const LINES = { lineHeight: LINE_HEIGHT };
 const SYNOPSIS_GAP = 14;
-const MAX_LIST_WIDTH = 860;
 /** In characters. More than any column can show. */
 const MAX_SYNOPSIS_LENGTH = 3000;
 
@@ -25,8 +24,6 @@ export function TabletLayout({ header, filterRow, renderList }: LayoutProps) {
   const width = columnWidth - 56;
   const padding = { paddingTop: insets.top + 60, paddingBottom: insets.bottom + 24 };
   const artHeight = Math.round(Math.min(window.height * 0.3, (width * 9) / 16));
-  /** Free space at each side of the list. The filter row extends into it at its end. */
-  const besideList = Math.max(0, (window.width - columnWidth - MAX_LIST_WIDTH) / 2);
   const synopsisRoom = window.height - padding.paddingTop - padding.paddingBottom - fixedHeight - SYNOPSIS_GAP;
 
   return (
@@ -48,7 +45,7 @@ export function TabletLayout({ header, filterRow, renderList }: LayoutProps) {
       </View>
       <View style={[styles.listArea, { paddingTop: insets.top + 12 }]}>
         <View style={styles.list}>
-          <View style={[styles.filterRow, { marginEnd: -besideList }]}>{filterRow}</View>
+          <View style={styles.filterRow}>{filterRow}</View>
           {renderList(4)}
         </View>
       </View>
@@ -96,6 +93,6 @@ const styles = StyleSheet.create({
   shown: { overflow: 'hidden' },
   unseen: { height: 0, overflow: 'hidden' },
   listArea: { flex: 1, alignItems: 'center', paddingEnd: 8 },
-  list: { flex: 1, width: '100%', maxWidth: MAX_LIST_WIDTH },
+  list: { flex: 1, width: '100%', maxWidth: 860 },
   filterRow: { paddingBottom: 6 },
 });
