@@ -86,11 +86,10 @@ const FORMER_KEYS = [
 test('after signing out, only the listed keys are left of all that the app stores', async () => {
   const { keys, untraced } = findStoredKeys();
   // These copy or correct entries that are stored already.
-  expect(untraced.sort()).toEqual([
-    'core/session/prepareBackendStorage.ts',
-    'core/session/userScopedKeys.ts',
-    'downloads/downloadStore.ts',
-  ]);
+  expect(
+    untraced.sort(),
+    'the key must be a string in the code, or a constant or function made of such strings',
+  ).toEqual(['core/session/prepareBackendStorage.ts', 'core/session/userScopedKeys.ts', 'downloads/downloadStore.ts']);
 
   const device = createMemoryStore();
   const storage = createStorage(openBackendStorage(device, BACKEND_PREFIX));
@@ -111,7 +110,8 @@ test('after signing out, only the listed keys are left of all that the app store
     wipeMediaServerSecrets: createMediaServerSecrets(secureStore, storage).wipeAll,
   });
   await store.getState().logout();
-  expect(device.keys().sort()).toEqual(
+  const whatToDo = 'add a new key to `userScopedKeys.ts` if signing out must delete it, else to `KEPT_AT_SIGN_OUT`';
+  expect(device.keys().sort(), whatToDo).toEqual(
     [...SHARED_BY_BACKENDS, ...KEPT_AT_SIGN_OUT.map((key) => BACKEND_PREFIX + key)].sort(),
   );
 });

@@ -4,23 +4,12 @@ import { fileURLToPath } from 'node:url';
 import { type NodePath, parseSync, traverse } from '@babel/core';
 
 const SOURCE = fileURLToPath(new URL('../../src/', import.meta.url));
-/** Excludes the modules that implement the storage. */
+/** Excludes test pages, and the modules that implement the storage. */
 const isSearched = (module: string) =>
-  /\.tsx?$/.test(module) && !/\.(test|d)\.tsx?$|^dev\/|^platform\/storage\/|^core\/storedRows/.test(module);
+  /(?<!\.test)\.tsx?$/.test(module) && !/^(dev\/|platform\/storage\/|core\/storedRows)/.test(module);
 
 /** Stands for the varying part of a key, such as a profile's id. */
 const ANY = '*';
-
-function parse(module: string, code: string) {
-  const syntax = parseSync(code, {
-    filename: module,
-    babelrc: false,
-    configFile: false,
-    parserOpts: { plugins: ['typescript', 'jsx'] },
-  });
-  if (!syntax) throw new Error(`${module} can't be parsed`);
-  return syntax;
-}
 
 /**
  * Finds all keys under which the app's code stores data, with `*` for their varying parts. Traces the key of each write
@@ -38,7 +27,7 @@ export function findStoredKeys(): { keys: string[]; untraced: string[] } {
     const code = readFileSync(join(SOURCE, module), 'utf8');
     // Saves time: other modules have nothing to do with the storage.
     if (!/storage|key/i.test(code)) continue;
-    traverse(parse(module, code), {
+    traverse(parseSync(code, { filename: module, parserOpts: { plugins: ['typescript', 'jsx'] } })!, {
       ExportNamedDeclaration(path) {
         for (const name of Object.keys(path.getOuterBindingIdentifiers())) {
           add(exported, name, [path.scope.getBinding(name)!.path]);
@@ -61,25 +50,20 @@ export function findStoredKeys(): { keys: string[]; untraced: string[] } {
   /** The value of a variable, or the function with that name. Several if more than one module exports the name. */
   function definitionsOf(path: NodePath): NodePath[] {
     if (!path.isIdentifier()) return [];
-    const { name } = path.node;
-    const own = path.scope.getBinding(name)?.path;
-    const declarations = own?.isImportSpecifier() ? exported.get(name) : own && [own];
-    return (declarations ?? []).map((declaration) =>
-      declaration.isVariableDeclarator() ? (declaration.get('init') as NodePath) : declaration,
-    );
+    const own = path.scope.getBinding(path.node.name)?.path;
+    const found = own?.isImportSpecifier() ? exported.get(path.node.name) : own && [own];
+    return (found ?? []).map((one) => (one.isVariableDeclarator() ? (one.get('init') as NodePath) : one));
   }
 
   /** What callers pass for a parameter. Only functions with a name of their own have known callers. */
-  function argumentsFor(path: NodePath, name: string): string[] {
-    const { scope, identifier } = path.scope.getBinding(name)!;
-    const declaration = scope.path.isFunctionDeclaration() ? scope.path : scope.path.parentPath;
-    const id = declaration?.isFunctionDeclaration() || declaration?.isVariableDeclarator() ? declaration.node.id : null;
-    const index = scope.path.isFunction()
-      ? scope.path.node.params.findIndex((parameter) => parameter === identifier)
-      : -1;
-    if (id?.type !== 'Identifier' || index < 0) return [ANY];
-    const own = declaration?.parentPath?.scope.getBinding(id.name)?.referencePaths ?? [];
-    const uses = exported.has(id.name) ? [...own, ...(importedUses.get(id.name) ?? [])] : own;
+  function argumentsFor(path: NodePath, parameter: string): string[] {
+    const { scope, identifier } = path.scope.getBinding(parameter)!;
+    const declaration = scope.path.isFunctionDeclaration() ? scope.path : scope.path.parentPath!;
+    const [name = ''] = Object.keys(declaration.getOuterBindingIdentifiers());
+    const index = (scope.path.get('params') as NodePath[]).findIndex(({ node }) => node === identifier);
+    if (!name || index < 0) return [ANY];
+    const own = scope.path.parentPath!.scope.getBinding(name)!.referencePaths;
+    const uses = exported.has(name) ? [...own, ...(importedUses.get(name) ?? [])] : own;
     return uses.flatMap(({ parentPath: call }) =>
       call?.isCallExpression() ? stringsOf(call.get('arguments')[index] as NodePath) : [],
     );
@@ -97,25 +81,15 @@ export function findStoredKeys(): { keys: string[]; untraced: string[] } {
     return results;
   }
 
-  const concat = (parts: readonly (string | NodePath)[]) =>
-    parts.reduce<string[]>(
-      (starts, part) =>
-        starts.flatMap((start) => {
-          if (typeof part === 'string') return start + part;
-          return start ? start + ANY : stringsOf(part);
-        }),
-      [''],
-    );
-
   function evaluate(path: NodePath): string[] {
     if (path.isStringLiteral()) return [path.node.value];
     if (path.isNullLiteral()) return [];
     if (path.isTemplateLiteral()) {
-      const values = path.get('expressions') as NodePath[];
-      const texts = path.node.quasis.map(({ value }) => value.cooked ?? '');
-      return concat(texts.flatMap((text, index) => [text, ...values.slice(index, index + 1)]));
+      const text = path.node.quasis.map(({ value }) => value.cooked).join(ANY);
+      if (!text.startsWith(ANY)) return [text];
+      return stringsOf(path.get('expressions')[0] as NodePath).map((start) => start + text.slice(1));
     }
-    if (path.isBinaryExpression()) return concat([path.get('left') as NodePath, path.get('right')]);
+    if (path.isBinaryExpression()) return stringsOf(path.get('left') as NodePath).map((start) => start + ANY);
     if (path.isConditionalExpression()) return [path.get('consequent'), path.get('alternate')].flatMap(stringsOf);
     if (path.isLogicalExpression()) {
       const { operator } = path.node;
@@ -126,15 +100,12 @@ export function findStoredKeys(): { keys: string[]; untraced: string[] } {
       return [...definitionsOf(path.get('callee')), ...(path.get('arguments') as NodePath[])].flatMap(resultsOf);
     if (path.isMemberExpression()) {
       const objects = definitionsOf(path.get('object')).filter((value) => value.isObjectExpression());
-      const properties = objects.flatMap((object) => object.get('properties'));
-      return properties.length > 0
-        ? properties.flatMap((property) => stringsOf(property.get('value') as NodePath))
-        : [ANY];
+      const values = objects.flatMap((object) => object.get('properties')).map((one) => one.get('value') as NodePath);
+      return values.length > 0 ? values.flatMap(stringsOf) : [ANY];
     }
     if (!path.isIdentifier()) return [ANY];
     if (path.scope.getBinding(path.node.name)?.kind === 'param') return argumentsFor(path, path.node.name);
-    const values = definitionsOf(path).filter(({ node }) => node);
-    return values.length > 0 ? values.flatMap(stringsOf) : [ANY];
+    return definitionsOf(path).flatMap(stringsOf);
   }
 
   const evaluated = new Map<unknown, string[]>();
