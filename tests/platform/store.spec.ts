@@ -49,8 +49,8 @@ test('data written just before a page closes is saved', async ({ context }) => {
 });
 
 for (const [reason, result] of [
-  ['UnknownError', 'The browser can’t open what Kinzo has saved.'],
-  ['SecurityError', 'This browser does not let Kinzo keep anything'],
+  ['UnknownError', 'The browser can’t open Kinzo’s saved data.'],
+  ['SecurityError', 'This browser doesn’t let Kinzo save anything'],
 ] as const) {
   test(`Kinzo starts without its data after ${reason}, and says why`, async ({ page }) => {
     await page.addInitScript((name) => {
@@ -156,7 +156,7 @@ test("a tab that doesn't release the store is reported, and closing it is enough
 
 for (const [state, notice] of [
   ['full', 'The disk is full.'],
-  ['refusing', 'The browser does not save'],
+  ['refusing', 'The browser isn’t saving'],
 ] as const) {
   test(`data that a ${state} disk refused is saved once there is space`, async ({ context }) => {
     await simulateDisk(context);

@@ -24,8 +24,8 @@ export async function retryUntilSaved(save: () => Promise<void>): Promise<void> 
     if (waits.size === 0) {
       showSystemToast(
         isDiskFull(error)
-          ? 'The disk is full. Kinzo goes on, but can save nothing until there is room.'
-          : 'The browser does not save what Kinzo gives it. Kinzo goes on, and keeps trying.',
+          ? 'The disk is full. Kinzo keeps running, but can’t save anything until there is space.'
+          : 'The browser isn’t saving Kinzo’s data. Kinzo keeps running, and will keep trying.',
       );
     }
     const wait = tryAgain(save).finally(() => waits.delete(wait));

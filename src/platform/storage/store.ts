@@ -73,8 +73,8 @@ export async function openStore(): Promise<void> {
     showSystemToast(
       // Chromium's error when the user's disk quota is used up. On a full disk it throws `QuotaExceededError` instead.
       error instanceof DOMException && error.name === 'UnknownError'
-        ? 'The browser can’t open what Kinzo has saved. Your space on the disk may be used up. Until it can, Kinzo starts empty.'
-        : 'This browser does not let Kinzo keep anything: it starts empty every time.',
+        ? 'The browser can’t open Kinzo’s saved data. Your disk space may be used up. Until this is solved, Kinzo starts empty.'
+        : 'This browser doesn’t let Kinzo save anything, so it starts empty every time.',
     );
   }
 }
