@@ -188,6 +188,8 @@ test('a guest asks to join, is admitted and chats; an invite is shown over a fil
   await expect(shown(anna, 'ben accepted your friend request')).toBeVisible();
   await button(anna, 'ben Invite').click();
   await expect(shown(ben, 'anna invited you')).toBeVisible();
+  // The first second of a film isn't saved.
+  await expect.poll(async () => (await videoState(ben)).time).toBeGreaterThan(2);
   const { time } = await videoState(ben);
   await button(ben, 'Join').click();
   await expect(tab(ben, 'Room (2)')).toBeVisible();
