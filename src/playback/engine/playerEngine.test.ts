@@ -145,7 +145,7 @@ describe('saving', () => {
     finishAtEnd();
     expect([world.saves, world.library]).toEqual([[], []]);
     send({ type: 'pause' });
-    await pass(31);
+    await pass(25);
     send({ type: 'play' });
     await pass(55);
     expect(world.library).toContainEqual(['watched', 'tt0000001']);

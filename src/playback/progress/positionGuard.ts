@@ -7,11 +7,8 @@ import { trackedVideo } from './historyRow';
 export const SAVE_AFTER_S = 60;
 /** Smaller differences between positions are ignored, since the backend stores whole seconds. */
 const SAME_POSITION_S = 5;
-/**
- * Shorter pauses don't restart the minute, since a party may pause more often. For a member who is buffering, it pauses
- * for up to 31 s.
- */
-const LONG_PAUSE_MS = 35_000;
+/** Shorter pauses don't restart the minute, since a party may pause more often, also for a member who is buffering. */
+const LONG_PAUSE_MS = 30_000;
 const AWAY_MS = 120_000;
 /** How long a device needs after start or wake-up to receive the history of other devices. */
 const CATCH_UP_MS = 30_000;
