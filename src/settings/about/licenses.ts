@@ -116,6 +116,7 @@ export const licenseEntries = (hasP2p: boolean): LicenseEntry[] => [
           'webtorrent/webtorrent',
           t('The peer-to-peer transfer engine behind P2P sources.'),
           'webtorrent',
+          'bencode',
         ),
       ]
     : []),
