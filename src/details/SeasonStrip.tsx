@@ -81,23 +81,25 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
         onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
         onContentSizeChange={setContentWidth}
         style={{ marginVertical: -FOCUS_ROOM }}
-        contentContainerStyle={[styles.tabs, { paddingVertical: FOCUS_ROOM, paddingHorizontal: edge }]}
       >
-        {tabs.map(({ season, label, mark, markText }) => (
-          <View key={season} ref={season === current ? currentTab : undefined}>
-            <NimboPressable
-              role="tab"
-              aria-selected={season === current}
-              aria-label={markText ? `${label}, ${markText}` : label}
-              haptic="selection"
-              onPress={() => onPick(season)}
-              style={[styles.tab, season === current && styles.currentTab]}
-            >
-              <Text style={[styles.label, season === current && styles.currentLabel]}>{label}</Text>
-              {mark}
-            </NimboPressable>
-          </View>
-        ))}
+        {/* Not the content container's padding, since `onContentSizeChange` isn't called when only that changes. */}
+        <View style={[styles.tabs, { paddingHorizontal: edge }]}>
+          {tabs.map(({ season, label, mark, markText }) => (
+            <View key={season} ref={season === current ? currentTab : undefined}>
+              <NimboPressable
+                role="tab"
+                aria-selected={season === current}
+                aria-label={markText ? `${label}, ${markText}` : label}
+                haptic="selection"
+                onPress={() => onPick(season)}
+                style={[styles.tab, season === current && styles.currentTab]}
+              >
+                <Text style={[styles.label, season === current && styles.currentLabel]}>{label}</Text>
+                {mark}
+              </NimboPressable>
+            </View>
+          ))}
+        </View>
       </ScrollView>
       {hoverOffset !== null && (
         <StripArrows
@@ -113,7 +115,7 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
 }
 
 const themedStyles = themed((colors) => ({
-  tabs: { gap: 8 },
+  tabs: { flexDirection: 'row', gap: 8, paddingVertical: FOCUS_ROOM },
   tab: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -369,6 +369,10 @@ test('a long season loads more on scroll, and a rating opens its episode', async
   const lastSeason = page.getByRole('tab', { name: 'Season 13' });
   await lastSeason.click();
   await expect(episodeRows(page)).toHaveCount(1);
+  // In a wide window, there is more space before the first tab.
+  await page.setViewportSize({ width: 1440, height: 500 });
+  await expect.poll(async () => (await lastSeason.boundingBox())?.x, 'stays in view').toBeLessThan(1200);
+  await page.setViewportSize({ width: 412, height: 500 });
   await showAll.click();
   await described(page, /^S1 E100 · /).click();
   await expect(openSeason(page)).toHaveText('Season 1');
