@@ -45,22 +45,20 @@ export async function run(programs) {
     hasSamples
       ? `  It shows sample films; more sample add-ons are listed at ${kinzo.samples}.
   KINZO_SAMPLES=off lists real titles; their sources come from your own add-ons and servers.`
-      : '  It asks the public services; add your own add-ons and servers in Settings.',
+      : '  It lists titles from the public services; to play them, add your own add-ons and servers in Settings.',
   );
-  if (shared) console.log(`  Accounts are kept at ${shared.address}.`);
+  if (shared) console.log(`  Accounts are stored at ${shared.address}.`);
   else {
     const place = kinzo.sharesAccounts ? 'where the first Kinzo was started' : 'here';
     console.log(
-      `  Accounts stay on this computer (${kinzo.backend}). No mail is sent: sign-up codes are printed ${place}.`,
+      `  Accounts stay on this computer (${kinzo.backend}). It sends no emails: sign-up codes are printed ${place}.`,
     );
   }
   if (!kinzo.app.endsWith(`:${DEFAULT_PORT}`)) {
-    console.log(
-      `  Port ${DEFAULT_PORT} is taken. What you saved in the browser belongs to that address and is not seen here.`,
-    );
+    console.log(`  Port ${DEFAULT_PORT} is in use. Data that the browser saved at that address doesn't appear here.`);
   }
   if (shared?.problem) console.log(`\n  ${shared.problem}\n`);
-  console.log('  Ctrl-C ends all of it.');
+  console.log('  Press Ctrl-C to stop Kinzo.');
 
   const lost = await kinzo.ended;
   if (!ending.signal.aborted) console.error(`${lost.name} ended unexpectedly (${lost.code}).`);

@@ -23,7 +23,7 @@ export async function findSharedBackend(given) {
     const code = error.cause?.code ?? error.name;
     const problem = isCertificateFault(code)
       ? `The certificate of ${address} is not valid here (${code}), so nobody can sign in.`
-      : `${address} does not answer (${code}). Kinzo goes on without the accounts, and tries again.`;
+      : `${address} does not answer (${code}). Kinzo starts without accounts, and keeps trying.`;
     return { address, problem };
   }
   const next = new URL(response.headers.get('location') ?? '/', address);
@@ -32,6 +32,6 @@ export async function findSharedBackend(given) {
     return findSharedBackend(next.href.replace(ROUTE, ''));
   }
   if (response.headers.has('x-dns-prefetch-control')) return { address };
-  const problem = `${address} answers ${response.status}, but not as Kinzo's accounts do. See to its proxy and KINZO_PUBLIC_URL.`;
+  const problem = `${address} answers with status ${response.status}, but not as Kinzo's backend does. Check its proxy and KINZO_PUBLIC_URL.`;
   return { address, problem };
 }

@@ -8,7 +8,7 @@ const SECURE = 'https://127.0.0.1:2/kinzo';
 
 test.each<[string, (response: ServerResponse) => unknown, string | null, RegExp | undefined]>([
   ['are available', (response) => response.setHeader('x-dns-prefetch-control', 'off').end('{}'), null, undefined],
-  ['are not known to the proxy', (response) => response.writeHead(403).end(), null, / answers 403, but not as Kinzo's/],
+  ['are not known to the proxy', (response) => response.writeHead(403).end(), null, / with status 403, but not/],
   [
     'are reached by https alone',
     (response) => response.writeHead(301, { Location: `${SECURE}/config/season` }).end(),
@@ -19,7 +19,7 @@ test.each<[string, (response: ServerResponse) => unknown, string | null, RegExp 
     'lie behind a login page',
     (response) => response.writeHead(302, { Location: 'https://login.example' }).end(),
     null,
-    / answers 302, but not as Kinzo's/,
+    / with status 302, but not/,
   ],
 ])('the start reports whether the shared accounts %s', async (_what, reply, address, problem) => {
   const server = createServer((_request, response) => void reply(response)).listen(0, '127.0.0.1');
