@@ -246,8 +246,11 @@ test('a film waits for a stopped companion, and opens no other source', async ({
   await signIn(page, await createViewer(world, host, BY_ITSELF));
   await pressPlayOnTitlePage(page);
   await expect.poll(() => host.state.fileRequests.length).toBeGreaterThan(0);
+  // If the companion were back within two seconds, the failure could still count as the source's.
+  const waits = page.waitForEvent('console', (message) => message.text().includes('wait_offline'));
   first.child.kill('SIGKILL');
   await expect(page.getByRole('progressbar', { name: 'Waiting for connection' })).toBeVisible();
+  await waits;
 
   host.state.silentFrom = Number.POSITIVE_INFINITY;
   const second = await startCompanion({ ...env, KINZO_PORT: new URL(first.address).port });
