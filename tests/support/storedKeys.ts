@@ -55,7 +55,7 @@ export function findStoredKeys(): { keys: string[]; untraced: string[] } {
     return (found ?? []).map((one) => (one.isVariableDeclarator() ? (one.get('init') as NodePath) : one));
   }
 
-  /** What callers pass for a parameter. Only functions with a name of their own have known callers. */
+  /** Keys that callers pass for a parameter. Only functions with a name of their own have known callers. */
   function argumentsFor(path: NodePath, parameter: string): string[] {
     const { scope, identifier } = path.scope.getBinding(parameter)!;
     const declaration = scope.path.isFunctionDeclaration() ? scope.path : scope.path.parentPath!;
