@@ -31,7 +31,7 @@ test('npm start uses the next free port, and Ctrl-C stops all its processes', as
   }
   const addresses = output.match(/http:\/\/127\.0\.0\.1:\d+/g) ?? [];
   expect(addresses).toHaveLength(3);
-  expect(output).toContain(`Port ${taken} is taken.`);
+  expect(output).toContain(`Port ${taken} is in use.`);
   expect(await (await fetch(addresses[0]!)).text()).toContain('<title>Kinzo</title>');
   starter.kill('SIGINT');
   expect(await ended).toBe(0);
