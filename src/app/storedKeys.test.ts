@@ -85,7 +85,7 @@ const FORMER_KEYS = [
 
 test('after signing out, only the listed keys are left of all that the app stores', async () => {
   const { keys, untraced } = findStoredKeys();
-  // These modules copy or correct stored entries.
+  // Modules that only copy or correct stored entries.
   expect(
     untraced.sort(),
     'the key must be a string in the code, or a constant or function made of such strings',

@@ -4,7 +4,7 @@ export interface SubtitleCue {
   /** In seconds. A cue that ends before its start never shows. */
   start: number;
   end: number;
-  /** One or more lines without markup, separated by "\n". */
+  /** Text without markup. Its lines are separated by "\n". */
   text: string;
   region: CueRegion;
 }
