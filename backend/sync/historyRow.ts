@@ -1,3 +1,4 @@
+import { isWatchedAt } from '../../src/library/history/watchedThreshold';
 import { parseTime } from '../clock';
 
 /** How far a film or episode was watched. Films have no `season` and `episode`. */
@@ -26,7 +27,6 @@ export interface HistoryRow {
   [field: string]: unknown;
 }
 
-export const WATCHED_RATIO = 0.945;
 const BEGUN_PERCENT = 2;
 
 export const rowKey = (imdbId: string, season?: number | null, episode?: number | null) =>
@@ -40,10 +40,8 @@ export const watchedTime = (row: HistoryRow | undefined) => parseTime(row?.watch
 
 export const touchedTime = (row: HistoryRow) => Math.max(watchedTime(row), parseTime(row.markedAt) ?? 0);
 
-export const isWatched = (row: HistoryRow) =>
-  row.durationSeconds && row.progressSeconds !== undefined
-    ? row.progressSeconds / row.durationSeconds >= WATCHED_RATIO
-    : row.progress >= 95;
+export const isWatched = ({ progressSeconds, durationSeconds, progress }: HistoryRow): boolean =>
+  isWatchedAt(progressSeconds, durationSeconds, progress) === true;
 
 export function withoutMark(row: HistoryRow): HistoryRow {
   const { placeBefore: _, ...rest } = row;

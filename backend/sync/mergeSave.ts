@@ -1,6 +1,7 @@
+import { WATCHED_RATIO } from '../../src/library/history/watchedThreshold';
 import { parseTime } from '../clock';
 import { httpError } from '../http/httpError';
-import { type HistoryRow, isWatched, keyOf, progressBeforeMark, WATCHED_RATIO } from './historyRow';
+import { type HistoryRow, isWatched, keyOf, progressBeforeMark } from './historyRow';
 import type { HistorySave } from './syncBodies';
 
 function titleOf({ imdbId, mediaType: type, season, episode }: HistorySave) {

@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import type { historyWriteBody } from '../../src/library/history/historyWireBodies';
 import { AnyObject, Count, JsonText, Text } from '../http/body';
 
 const OptionalText = v.nullish(v.string());
@@ -38,6 +39,8 @@ export const LibraryPush = v.object({
 export const WatchlistChange = v.object({ ...Dated.entries, value: v.boolean() });
 export const WatchedChange = v.object({ ...Dated.entries, watched: v.boolean(), mediaType: Text });
 
+/** All that the app sends of a title, except what triggered the save. */
+type HistoryField = Exclude<keyof ReturnType<typeof historyWriteBody>, 'updateSource'>;
 export const HistorySave = v.object({
   profileId: Text,
   imdbId: TitleId,
@@ -62,7 +65,7 @@ export const HistorySave = v.object({
   audioTrackId: OptionalText,
   /** Marked as watched without being played. */
   isMark: Flag,
-});
+} satisfies Record<HistoryField, v.GenericSchema>);
 export type HistorySave = v.InferOutput<typeof HistorySave>;
 
 export const NowPlaying = v.object({ profileId: Text });

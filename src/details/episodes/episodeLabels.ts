@@ -4,7 +4,8 @@ import { dateText } from '#/i18n/localNames';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { isStartedHistoryItem, STARTED_RATIO } from '#/library/history/historyProgressRules';
-import { isWatchedRow, WATCHED_RATIO } from '#/library/history/watchedRule';
+import { isWatchedRow } from '#/library/history/watchedRule';
+import { WATCHED_RATIO } from '#/library/history/watchedThreshold';
 
 export interface EpisodeViewState {
   state: 'watched' | 'rewatching' | 'inProgress' | 'notStarted';

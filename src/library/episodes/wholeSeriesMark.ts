@@ -2,7 +2,7 @@ import { newestFirst, parseTime } from '#/core/values/times';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { historyDurationSeconds, resumeSecondsFor } from '../history/historyProgressRules';
 import { isEpisodeWatched, type WatchedIndex } from '../history/watchedIndexRules';
-import { WATCHED_RATIO } from '../history/watchedRule';
+import { WATCHED_RATIO } from '../history/watchedThreshold';
 import {
   bySeasonAndEpisode,
   type MarkEpisodesRequest,

@@ -1,6 +1,7 @@
 import { clamp, parseNumber } from '#/core/values/numbers';
 import type { HistoryItem } from './historyItem';
-import { isWatchedRow, WATCHED_RATIO } from './watchedRule';
+import { isWatchedRow } from './watchedRule';
+import { WATCHED_RATIO } from './watchedThreshold';
 
 const MIN_HISTORY_SAVE_SECONDS = 1;
 export const MIN_HISTORY_DURATION_SECONDS = 60;
