@@ -1,6 +1,6 @@
+import { episodeNumbersFromId } from '#/library/episodes/episodeIdMapping';
+import { isFullImdbId } from '#/library/titles/fullImdbId';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
-
-const EPISODE_ID = /^(tt\d{7,}):(\d+):(\d+)$/;
 
 /** The playing title or episode, from the route's parameters. */
 export interface RouteIdentity {
@@ -11,11 +11,12 @@ export interface RouteIdentity {
 }
 
 export function routeIdentity(route: PlayerRouteParams): RouteIdentity {
-  const match = EPISODE_ID.exec(route.episodeId ?? '');
+  const named = episodeNumbersFromId(route.episodeId);
+  const key = isFullImdbId(named?.imdbId) ? named : undefined;
   return {
-    contentId: route.imdbId || match?.[1] || route.id,
-    season: route.season ?? (match ? Number(match[2]) : undefined),
-    episode: route.episode ?? (match ? Number(match[3]) : undefined),
+    contentId: route.imdbId || key?.imdbId || route.id,
+    season: route.season ?? key?.season,
+    episode: route.episode ?? key?.episode,
   };
 }
 

@@ -1,4 +1,5 @@
 import type { ProfileSettings } from '#/core/settings/profileSettings';
+import { episodeNumbersFromId } from '#/library/episodes/episodeIdMapping';
 import { isFullImdbId } from '#/library/titles/fullImdbId';
 import type { CachedLink } from '#/playback/linkCache';
 import type { FailedSources } from '#/ui/navigation/failedSources';
@@ -10,12 +11,6 @@ export interface TitleIdentity {
   imdbId: string;
   season?: number;
   episode?: number;
-}
-
-/** Parses "tt0123456:2:5". */
-export function episodeNumbersFromId(id: string | undefined): Required<TitleIdentity> | undefined {
-  const [, imdbId, season, episode] = /^(tt\d+):(\d+):(\d+)$/.exec(id ?? '') ?? [];
-  return imdbId ? { imdbId, season: Number(season), episode: Number(episode) } : undefined;
 }
 
 export function titleIdentity(params: StreamsRouteParams): TitleIdentity {

@@ -55,6 +55,7 @@ test.each<[string, AddonVideo, EpisodeContext, string | undefined]>([
   ['a map of another show', video('kitsu:12:3'), { ...anime, titleImdbId: 'tt7654321' }, undefined],
   ['no entry of the map', video('kitsu:12:4', { season: 1 }), anime, undefined],
   ['the numbers of an ordinary catalogue', video('a', { season: 0, episode: 0 }), plain, `${SHOW}:0:0`],
+  ['the numbers beside an invalid id', video('tt123:2:5', { season: 1, episode: 3 }), plain, `${SHOW}:1:3`],
   ['only a season', video('a', { season: 1 }), plain, undefined],
 ])('an episode is found by %s', (_, one, context, expected) => {
   const key = episodeKeyFor(one, context);

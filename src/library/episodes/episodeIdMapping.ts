@@ -26,20 +26,24 @@ export interface EpisodeContext {
   serverMap?: ServerEpisodeMap | null | undefined;
 }
 
-const EPISODE_VIDEO_ID = /^(tt\d{7,}):(\d{1,4}):(\d{1,5})$/;
-
 const isWhole = (number: unknown, least: number): number is number =>
   Number.isInteger(number) && (number as number) >= least;
 
 export const episodeKeyString = ({ imdbId, season, episode }: EpisodeKey): string => `${imdbId}:${season}:${episode}`;
+
+/** Parses "tt0123456:2:5". The IMDb id may be too short to be valid. */
+export function episodeNumbersFromId(id: string | undefined): EpisodeKey | undefined {
+  const [, imdbId, season, episode] = /^(tt\d+):(\d+):(\d+)$/.exec(id ?? '') ?? [];
+  return imdbId ? { imdbId, season: Number(season), episode: Number(episode) } : undefined;
+}
 
 /**
  * Reads the IMDb episode from the video's own fields. Returns undefined if they lack its season or number, and null if
  * only the title's IMDb id is unknown.
  */
 function ownKey(video: AddonVideo, titleImdbId: string | null | undefined): EpisodeKey | null | undefined {
-  const [, ofId, seasonText, episodeText] = EPISODE_VIDEO_ID.exec(video.id ?? '') ?? [];
-  if (ofId) return { imdbId: ofId, season: Number(seasonText), episode: Number(episodeText) };
+  const named = episodeNumbersFromId(video.id);
+  if (isFullImdbId(named?.imdbId)) return named;
   const { imdbSeason: season, imdbEpisode: episode } = video;
   if (!isWhole(season, 0) || !isWhole(episode, 1)) return undefined;
   const imdbId = [video.imdb_id, titleImdbId].find(isFullImdbId);

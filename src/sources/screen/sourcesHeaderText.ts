@@ -3,9 +3,10 @@ import { formatPlayerTime } from '#/core/values/times';
 import { durationLong } from '#/i18n/durations';
 import { t } from '#/i18n/messages';
 import { parseAnimeRef } from '#/library/episodes/animeRefs';
+import { episodeNumbersFromId } from '#/library/episodes/episodeIdMapping';
 import { parseRuntimeMinutes, titleYear } from '#/library/items/yearAndRuntimeParsing';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
-import { episodeNumbersFromId, failedBefore, isResumeLaunch, resumesSavedSource } from '../streamsRoute';
+import { failedBefore, isResumeLaunch, resumesSavedSource } from '../streamsRoute';
 
 /** Texts are empty if there is nothing to show. */
 export interface HeaderTexts {

@@ -2,9 +2,9 @@ import type { InstalledAddon } from '#/addons/addonTypes';
 import { scanAddonContext } from '#/addons/streams/addonReportContext';
 import { shouldReportStreamOutcome } from '#/addons/streams/streamOutcomeReporting';
 import { reportError } from '#/core/reports/telemetry';
+import { episodeNumbersFromId } from '#/library/episodes/episodeIdMapping';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { endPlayAttempt } from '../playAttempts';
-import { episodeNumbersFromId } from '../streamsRoute';
 import type { ScanEnd } from './scanRules';
 
 const reported = new Set<string>();
