@@ -35,8 +35,8 @@ export interface OpenFilm extends FilmOpened {
   returnsSameStart(): Promise<boolean>;
   contents(): Promise<FilmContents>;
   /**
-   * Whether ffmpeg can still read the film, after playback has failed. If the film `hasPlayed`, ffmpeg reads it again.
-   * Otherwise the result of an earlier attempt is returned, if there was one since the film was opened.
+   * Asks ffmpeg whether it can read the film, to find out why playback failed. A film that `hasPlayed` is always read
+   * again, since the host may have replaced it. Any other is read only once each time it is opened.
    */
   isReadable(hasPlayed: boolean): Promise<boolean>;
   /** An entry for each text track in `contents`. An entry is null if the file has no index of that track's cues. */
