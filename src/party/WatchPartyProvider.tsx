@@ -36,7 +36,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       service: watchPartyService,
       clock: systemClock,
       openLobby,
-      showMessage: (title, message) => notify({ title, message }),
+      showMessage: (title, message, signal) => notify({ title, message, signal }),
       askToEnd() {
         const onKeep = () => created.store.getState().isInParty && openLobby();
         showDialog(endPartyDialog(created.store, { onKeep }));

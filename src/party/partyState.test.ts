@@ -244,6 +244,19 @@ test.each<[string, (party: Lobby) => void, string[], boolean]>([
   expect(host.state().participants.some(({ userId }) => userId === 'ben')).toBe(isInParty);
 });
 
+test('whoever accepts a guest’s invite reads that the host must admit them, until the host does', async () => {
+  const { pass, arrive, answered, host, guest, code } = await lobby([], { approveJoins: true });
+  host.state().emitJoinDecision('ben', true);
+  const cleo = arrive('cleo');
+  await pass(3000);
+  await answered(guest.state().inviteFriend('cleo', code, 'Film'));
+  await answered(cleo.state().acceptInvite(code));
+  expect(cleo.shown).toEqual(['Asked to join: Waiting for the host to let you in.']);
+  host.state().emitJoinDecision('cleo', true);
+  await pass(1000);
+  expect(cleo.shown.slice(1)).toEqual(['closed: Asked to join', 'lobby']);
+});
+
 test('a request to join survives any number of lost connections', async () => {
   const { pass, host, guest } = await lobby([], { approveJoins: true });
   for (let drop = 0; drop < 6; drop++) {

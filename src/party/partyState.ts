@@ -104,7 +104,8 @@ interface PartyStoreServices {
   service: WatchPartyService;
   clock: Clock;
   openLobby(): void;
-  showMessage(title: string, message: string): void;
+  /** `signal` closes an outdated message. */
+  showMessage(title: string, message: string, signal?: AbortSignal): void;
   showPartyEnded(notice: PartyEndedNotice): void;
   /** The account is in another party. Asks whether to leave that one and continue here. */
   askToContinueHere(respond: (choice: SeatChoice) => void): void;
@@ -202,7 +203,11 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     async acceptInvite(roomCode) {
       try {
         const result = await service.joinRoom(roomCode);
-        if (result && !result.pendingApproval) openLobby();
+        if (!result) return;
+        if (!result.pendingApproval) return openLobby();
+        const isWaiting = ({ pendingJoinCode }: WatchPartyState) => pendingJoinCode !== null;
+        const signal = abortSignalWhile(store, isWaiting);
+        showMessage(t('Asked to join'), t('Waiting for the host to let you in.'), signal);
       } catch (error) {
         showJoinFailure(error);
       }

@@ -224,7 +224,10 @@ export function createSimulatedParty(seed = 1) {
       service,
       clock: ownClock,
       openLobby: () => shown.push('lobby'),
-      showMessage: (title, message) => shown.push(`${title}: ${message}`),
+      showMessage(title, message, signal) {
+        shown.push(`${title}: ${message}`);
+        signal?.addEventListener('abort', () => shown.push(`closed: ${title}`));
+      },
       askToEnd: () => shown.push('End the watch party?'),
       askToContinueHere(respond) {
         shown.push('in another party');
