@@ -42,17 +42,23 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
   const [contentWidth, setContentWidth] = useState(0);
   /** Scroll offset while a mouse is over the strip, which then shows arrows. */
   const [hoverOffset, setHoverOffset] = useState<number | null>(null);
+  /** The end of the last tab. Only the padding after it may be cut off. */
+  const tabsEnd = contentWidth - edge;
 
   useEffect(() => {
-    if (width === 0 || contentWidth <= width) return;
+    if (width === 0) return;
     const animated = centred.current !== current && !isStill;
     centred.current = current;
+    if (tabsEnd <= width) {
+      scroller.current?.scrollTo({ x: 0, animated });
+      return;
+    }
     // Measured each time, since the tab moves when an earlier one gets its `mark`.
     currentTab.current?.measure((x, _y, tabWidth) => {
       const fromLeft = seasonPillScrollX(x, tabWidth, width, contentWidth);
       scroller.current?.scrollTo({ x: isRightToLeft() ? fromLeft - (contentWidth - width) : fromLeft, animated });
     });
-  }, [current, width, contentWidth, isStill]);
+  }, [current, width, contentWidth, tabsEnd, isStill]);
 
   const turnPage = (way: 1 | -1) => {
     const offset = horizontalOffsetOf(scroller.current) + way * 0.8 * width;
@@ -106,7 +112,7 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
           title={title}
           centerY={TAB_HEIGHT / 2}
           before={hoverOffset > 1}
-          after={hoverOffset < contentWidth - width - 1}
+          after={hoverOffset + width < tabsEnd - 1}
           onMove={turnPage}
         />
       )}

@@ -372,6 +372,14 @@ test('a long season loads more on scroll, and a rating opens its episode', async
   // In a wide window, there is more space before the first tab.
   await page.setViewportSize({ width: 1440, height: 500 });
   await expect.poll(async () => (await lastSeason.boundingBox())?.x, 'stays in view').toBeLessThan(1200);
+  // In a wider one, all tabs fit, so the row neither moves nor shows arrows.
+  await page.setViewportSize({ width: 1920, height: 500 });
+  const firstSeason = page.getByRole('tab', { name: 'Season 1', exact: true });
+  await expect.poll(async () => (await firstSeason.boundingBox())?.x).toBeGreaterThan(500);
+  // Leaves the row first, since arrows that were shown stay until then.
+  await page.mouse.move(0, 0);
+  await firstSeason.hover();
+  await expect(button(page, /^(More of|Back in) Episodes$/)).toHaveCount(0);
   await page.setViewportSize({ width: 412, height: 500 });
   await showAll.click();
   await described(page, /^S1 E100 · /).click();
