@@ -49,7 +49,7 @@ interface KinzoTabBarProps extends TabBarProps {
 /** The tab bar, which floats over the bottom of the current tab's screen. */
 export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps) {
   const styles = useThemedStyles(themedStyles);
-  const { background, darkBackground } = useThemeColors();
+  const { darkBackground } = useThemeColors();
   const { bottom } = useSafeAreaInsets();
   const { width, isLow } = useResponsiveLayout();
   const { render: isWinter } = useWinter();
@@ -67,7 +67,7 @@ export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps
       style={[styles.wrapper, isLow && styles.low, { paddingBottom: Math.max(bottom, isLow ? 0 : MIN_INSET) }]}
     >
       <View style={[styles.fade, { backgroundImage: endOfContent(darkBackground) }]} />
-      <View style={[styles.fade, { backgroundImage: fadeInto(background) }]} />
+      <View style={[styles.fade, { backgroundImage: fadeInto(darkBackground) }]} />
       <View role="tablist" style={[styles.row, { width: barWidth }]}>
         <View
           style={[
