@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { trimEmail } from '../../src/account/signIn/trimEmail';
 import type { Clock } from '../clock';
 import { LOOPBACK_ADDRESS } from '../http/callerAddress';
 import { httpError, invalid } from '../http/httpError';
@@ -52,7 +53,11 @@ export function createAccounts(store: Store, clock: Clock) {
   const save = (account: Account) => accounts.set('everyone', account.id, account);
   function byEmail(typed: string) {
     const email = typed.trim().toLowerCase();
-    return everyone().find((account) => account.email === email);
+    return (
+      everyone().find((account) => account.email === email) ??
+      // Earlier versions stored invisible characters that were pasted with an address.
+      everyone().find((account) => trimEmail(account.email) === email)
+    );
   }
   function byUsername(typed: string) {
     const name = typed.trim().toLowerCase();

@@ -26,6 +26,7 @@ import { profileService } from '../profileService';
 import { type AuthForm, describeFormProblem, describeUsernameProblem } from './authFieldRules';
 import { ExplainedField } from './ExplainedField';
 import { PasswordField } from './PasswordField';
+import { trimEmail } from './trimEmail';
 
 export function AuthScreen() {
   const styles = useThemedStyles(themedStyles);
@@ -55,7 +56,7 @@ export function AuthScreen() {
   });
 
   const send = async () => {
-    const credentials = { email: form.email.trim(), password: form.password };
+    const credentials = { email: trimEmail(form.email), password: form.password };
     setBusy(true);
     try {
       const user = isNewAccount

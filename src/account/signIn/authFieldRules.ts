@@ -1,11 +1,12 @@
 import { t } from '#/i18n/messages';
+import { trimEmail } from './trimEmail';
 
 // Each rule returns the problem of a field, or undefined.
 
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
 function describeEmailProblem(typed: string): string | undefined {
-  const email = typed.trim();
+  const email = trimEmail(typed);
   if (email === '') return t('Please fill in all fields');
   if (email.length > 255) return t('Email is too long');
   return EMAIL.test(email) ? undefined : t('Enter a valid email address');
