@@ -14,17 +14,15 @@ import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { accountFailureText } from '../failureText';
 import { useProfiles } from '../ProfileProvider';
-import { cleanVerificationCode, codeFieldValue, VERIFICATION_CODE_LENGTH } from './emailVerification';
+import {
+  cleanVerificationCode,
+  codeFieldValue,
+  VERIFICATION_CODE_LENGTH,
+  verificationErrorMessage,
+} from './emailVerification';
 import { cooldownAfterSend, cooldownFromError, resendButtonLabel, resendCooldownMessage } from './resendCooldown';
 import { useResendCooldown } from './useResendCooldown';
-
-const verificationErrorMessage = (failure: unknown, fallback: string): string =>
-  accountFailureText(failure, fallback, {
-    429: t('Too many requests. Please wait a moment and try again.'),
-    404: t('That code is no longer valid. Request a new one.'),
-  });
 
 /** Leaves the screen once the email address is confirmed, here or on another device. */
 function useWayOn(isConfirmed: boolean): void {

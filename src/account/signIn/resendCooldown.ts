@@ -16,8 +16,8 @@ function wholeSeconds(value: unknown): number | undefined {
   return Math.min(Math.ceil(number), MAX_SECONDS);
 }
 
-/** Reads the delay before the next code from a response or an error. */
-function retryAfterSecondsFrom(value: unknown): number | undefined {
+/** Reads the delay before the next request from a response or an error. */
+export function retryAfterSecondsFrom(value: unknown): number | undefined {
   const { retryAfterSeconds, retryAfterMs, data } = asRecord(value);
   const response = value instanceof RequestFailure ? value.response : undefined;
   const sources = [

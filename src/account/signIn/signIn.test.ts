@@ -2,8 +2,9 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { type ApiResponse, RequestFailure } from '#/core/requests/requestClient';
 import { accountFailureText, authErrorMessage } from '../failureText';
 import { type AuthForm, describeFormProblem } from './authFieldRules';
-import { cleanVerificationCode } from './emailVerification';
+import { cleanVerificationCode, verificationErrorMessage } from './emailVerification';
 import { cooldownAfterSend, cooldownFromError, createResendCooldown } from './resendCooldown';
+import { trimEmail } from './trimEmail';
 
 const request = { method: 'POST', baseURL: '', url: '/auth/login' };
 function refused(status: number, data: unknown = {}, headers: ApiResponse['headers'] = {}) {
@@ -39,6 +40,11 @@ test.each<[Partial<AuthForm>, string | undefined]>([
   expect(describeFormProblem({ ...good, ...typed }, true)).toBe(problem);
 });
 
+test('invisible characters around a pasted address are cut off', () => {
+  expect(trimEmail(' \u202aanna@kinzo.test\u200b\n')).toBe('anna@kinzo.test');
+  expect(describeFormProblem({ ...good, email: '\u200b' }, true)).toBe(fill);
+});
+
 test('whoever signs in may have a password from before the rules', () => {
   expect(describeFormProblem({ ...good, username: '', password: ' old' }, false)).toBeUndefined();
 });
@@ -62,6 +68,14 @@ test('a sign-in that times out says that nobody answered, and not that it was re
     "Couldn't reach Kinzo. Check your connection and try again.",
     'Authentication failed',
   ]);
+});
+
+test.each([
+  [refused(429, { error: 'Too many requests. Please try again later.', retryAfterSeconds: 2401 }), /in 41 minutes\.$/],
+  [refused(429), 'Too many requests. Please wait a moment and try again.'],
+  [refused(400, { error: 'Wrong code' }), 'Wrong code'],
+])('after %s for a code, a person reads how long to wait if the backend says it', (failure, text) => {
+  expect(verificationErrorMessage(failure, 'Fallback')).toEqual(expect.stringMatching(text));
 });
 
 test('a code is found in what was pasted', () => {
