@@ -64,8 +64,11 @@ test.each([
   expect(await phase()).toBe('searching');
 });
 
-test('a text of negative length does not stop the companion', async () => {
-  const { socket } = await meet(randomBytes(20).toString('hex'), ['\x14\0l-3:e', '\x04']);
+test.each([
+  ['to its own start', 'l-3:e'],
+  ['to the first byte of the message', `l${'le'.repeat(5000)}-10008:`],
+])('a text whose negative length leads back %s does not stop the companion', async (_where, message) => {
+  const { socket } = await meet(randomBytes(20).toString('hex'), [`\x14\0${message}`, '\x04']);
   await expect.poll(() => socket.destroyed).toBe(true);
 });
 

@@ -1,6 +1,6 @@
 /** The decoder of all messages to the engine. */
 declare module 'bencode' {
-  const bencode: { decode: { bytes: number; position: number; next(): unknown } };
+  const bencode: { decode: { data: Buffer; position: number; next(): unknown; buffer(): unknown } };
   export default bencode;
 }
 
