@@ -14,6 +14,7 @@ test.each([
   ['stremio://a.test/Key/manifest.json', 'https://a.test/Key/manifest.json'],
   ['store://127.0.0.1:7000/manifest.json', 'http://127.0.0.1:7000/manifest.json'],
   ['192.168.1.5:7000/configure', 'http://192.168.1.5:7000/manifest.json'],
+  ['nas:7000', 'http://nas:7000/manifest.json'],
   ['https://192.168.1.5', 'https://192.168.1.5/manifest.json'],
   ['https://a.test/key/configure//#top', 'https://a.test/key/manifest.json'],
   [' " ', ''],

@@ -1,4 +1,5 @@
-export type HostClass = 'private' | 'vpn' | 'public';
+/** A `localName`, such as "nas", has no dot. The local network resolves it, though not for every device. */
+export type HostClass = 'private' | 'localName' | 'vpn' | 'public';
 
 function ipv4Class([a = 0, b = 0]: number[]): HostClass {
   const isPrivate =
@@ -11,6 +12,7 @@ function ipv4Class([a = 0, b = 0]: number[]): HostClass {
 export function hostClass(written: string): HostClass {
   const host = written.toLowerCase().replace(/^\[|\]$/g, '');
   if (host === 'localhost' || host === '::1' || host.endsWith('.local')) return 'private';
+  if (/^[^.:]+$/.test(host)) return 'localName';
   const groups = /^\d{1,3}(\.\d{1,3}){3}$/.test(host) ? host.split('.').map(Number) : null;
   if (groups?.every((group) => group <= 255)) return ipv4Class(groups);
   if (!host.includes(':')) return 'public';

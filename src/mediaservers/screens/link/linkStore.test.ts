@@ -90,6 +90,7 @@ test.each([
   ['at home', { ...ENTRY, address: AWAY }, HOME, [HOME, AWAY]],
   ['at home, by name', { ...ENTRY, address: AWAY }, NAMED, [NAMED, AWAY]],
   ['at home, linked outside first', { ...ENTRY, address: AWAY, awayAddress: HOME }, HOME, [AWAY, HOME]],
+  ['at home, by another name', ENTRY, NAMED, [HOME, NAMED]],
   ['at home, by host name instead of IP address', { ...ENTRY, awayAddress: AWAY }, NAMED, [NAMED, AWAY]],
   ['at home, by IP address instead of host name', { ...ENTRY, address: NAMED, awayAddress: AWAY }, HOME, [HOME, AWAY]],
   ['from outside, linked by name', { ...ENTRY, address: NAMED }, AWAY, [NAMED, AWAY]],

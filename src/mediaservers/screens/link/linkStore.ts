@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
+import type { HostClass } from '#/core/servers/hostClass';
 import type { MediaServerSecret } from '#/core/servers/mediaServerSecrets';
 import { MAX_MEDIA_SERVERS, type MediaServerEntry, type MediaServerFlavor } from '#/core/servers/mediaServerTypes';
 import { t } from '#/i18n/messages';
@@ -7,7 +8,7 @@ import { MediaServerError, statusOf } from '../../client/mediaServerError';
 import type { MediaServerAuth, ServerPublicUser } from '../../client/serverSession';
 import { HandoffRouteMissing, type OwnHandoff } from '../../handoff/mediaServerHandoff';
 import { TooManyServersError } from '../../registry/serverLinks';
-import { addressParts, classifyHost } from '../../rules/serverAddresses';
+import { classifyHost } from '../../rules/serverAddresses';
 import { findLinkedEntry } from '../../rules/serverStatus';
 import { MS_TEXT, quickConnectProblem } from '../../rules/serverTexts';
 import {
@@ -55,14 +56,9 @@ export interface LinkServices extends AddressServices {
 /** Unencrypted addresses that the user has accepted. The question isn't repeated until the app restarts. */
 const acceptedPlainAddresses = new Set<string>();
 
-/**
- * Returns 0 for private addresses, 1 for host names without a dot, which some devices at home can't resolve, and 2 for
- * all others.
- */
-function distanceFromHome(address: string): number {
-  if (classifyHost(address).class === 'private') return 0;
-  return /^[^.:]+$/.test(addressParts(address)?.host ?? '') ? 1 : 2;
-}
+/** A local name ranks after an IP address, since some devices at home can't resolve it. */
+const DISTANCE_FROM_HOME: Record<HostClass, number> = { private: 0, localName: 1, vpn: 2, public: 2 };
+const distanceFromHome = (address: string) => DISTANCE_FROM_HOME[classifyHost(address).class];
 
 /**
  * The addresses of an entry after signing in. `distanceFromHome` decides whether a new address becomes the home address
