@@ -129,6 +129,22 @@ test("Jellyfin: a film resumes from Home at the server's position, is reported, 
   await expect(page.getByText('Continue watching on your servers')).toBeHidden();
 });
 
+test('"Start from beginning" ignores the position on the server', async ({ page, world }) => {
+  const server = await cardServer(world, 'jellyfin');
+  await enterLinked(page, world, server);
+  await playFromServer(page, FILM);
+  await pauseAt(page, 30);
+  await pressControl(page, 'Close player');
+  await expect.poll(() => reports(server, '/Stopped')).toHaveLength(1);
+  await server.watch(FILM, 80);
+  await button(page, 'Back').click();
+  await button(page, 'More title actions').click();
+  await button(page, 'Start from beginning').click();
+  await sourceRow(page, 'Direct play').click();
+  await expectPlaying(page);
+  expect((await videoState(page)).time).toBeLessThan(30);
+});
+
 test('a server that restarts during a film keeps its titles on Home', async ({ page, world }) => {
   const server = await cardServer(world, 'jellyfin');
   await server.watch(FILM, 40);

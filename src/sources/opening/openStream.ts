@@ -88,9 +88,9 @@ export async function openStream(request: OpenRequest, services: OpenStreamServi
   }
   const mediaServer = 'mediaServer' in row ? row.mediaServer : undefined;
   const serverPoint = mediaServer && (await services.serverResumePoint(mediaServer, historyRow));
-  // The next episode starts from the beginning, whatever the server's resume position.
-  const isFollowing = params.launch?.kind === 'nextEpisode' && params.resumeTime === undefined;
-  const resumeTime = isFollowing ? undefined : serverPoint;
+  // Ignores the server's resume position until the title has been watched further.
+  const startsOver = params.launch?.kind === 'startOver' || params.launch?.kind === 'nextEpisode';
+  const resumeTime = startsOver && params.resumeTime === undefined ? undefined : serverPoint;
   return {
     kind: 'player',
     params: { ...playerParamsForRow(params, row, session), ...omitNullish({ mediaServer, resumeTime }) },

@@ -278,6 +278,17 @@ describe('automatic picks', () => {
     expect(screen.players[0]).not.toHaveProperty('resumeTime');
   });
 
+  test("a title that starts over ignores a media server's resume position until it was watched further", async () => {
+    const screen = openScreen({ params: { launch: { kind: 'startOver' } } });
+    await screen.servers([SERVER]);
+    await screen.tap('Your server');
+    const watchedAt = new Date(Date.now() + 1000).toISOString();
+    screen.history.push({ imdbId: FILM.id, currentTime: 60, duration: 6000, watchedAt });
+    await screen.back();
+    await screen.tap('Your server');
+    expect(screen.players.map(({ resumeTime }) => resumeTime)).toEqual([undefined, 77]);
+  });
+
   test.each<[string, Partial<StreamsRouteParams>, AddonStream[]]>([
     ['was played from it last time', { torrentTitle: 'Your server' }, [row('x')]],
     ['is in progress on it', { launch: { kind: 'best' }, preferServer: true }, [row('x')]],

@@ -9,6 +9,8 @@ export type SourcesLaunch =
    * tells files with the same name apart.
    */
   | { kind: 'resume'; chosenUrl?: string }
+  /** Starts from the beginning, even if a media server has a resume position. Otherwise follows the settings. */
+  | { kind: 'startOver' }
   /** Starts the best source regardless of the settings, preferring one like `previousRelease`. */
   | { kind: 'best'; previousRelease?: string }
   /** The player continues with the next episode, in the same release if available. */
