@@ -56,6 +56,10 @@ test('a discovered Jellyfin server can be linked by password, signed in again by
   await field(page, 'Password').fill('wrong');
   await page.keyboard.press('Enter');
   await expectAlert(page, 'Wrong user name or password.');
+  await button(page, 'Change server address').click();
+  await button(page, 'Continue').click();
+  await expect(field(page, 'Password')).toHaveValue('wrong');
+  await expect(field(page, 'User name')).toHaveValue('ada');
   await field(page, 'Password').fill(server.password);
   await page.keyboard.press('Enter');
   await expectStatus(page, 'Online');

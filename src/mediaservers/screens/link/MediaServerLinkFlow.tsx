@@ -78,6 +78,8 @@ export function MediaServerLinkFlow(props: LinkFlowProps) {
   const link = useServerLink(props);
   const { server, waiting, busy, error } = useStore(link.store);
   const [address, setAddress] = useState(entry?.address ?? '');
+  // Stored here, so that changing the address keeps them.
+  const [credentials, setCredentials] = useState({ userName: entry?.userName ?? '', password: '' });
   const [found, setFound] = useState<DiscoveredServer[] | null>(null);
 
   const begin = useEffectEvent(() => (entry ? link.continueWith(entry.address) : discoverServers().then(setFound)));
@@ -123,7 +125,14 @@ export function MediaServerLinkFlow(props: LinkFlowProps) {
         </View>
         {!server && !entry && <DiscoveredServers found={found} disabled={busy !== null} onPick={pick} />}
         {!server && <AddressStep link={link} address={address} onChange={setAddress} />}
-        {server && <SignInStep link={link} server={server} lastUser={entry?.userName} />}
+        {server && !waiting && (
+          <SignInStep
+            link={link}
+            server={server}
+            credentials={credentials}
+            onChange={(changed) => setCredentials((current) => ({ ...current, ...changed }))}
+          />
+        )}
         {waiting?.kind === 'quick' && <QuickConnectStep code={waiting.code} onCancel={link.cancel} />}
         {waiting?.kind === 'handoff' && (
           <HandoffStep expiresAt={waiting.expiresAt} serverName={entry?.name ?? ''} onCancel={link.cancel} />

@@ -40,32 +40,34 @@ function UserTile({ name, isOther = false, isChosen, disabled, onPress }: UserTi
   );
 }
 
-/** Stays mounted but renders nothing while `waiting` is set, so that the input is kept. */
-export function SignInStep({
-  link,
-  server,
-  lastUser,
-}: {
+interface Credentials {
+  userName: string;
+  password: string;
+}
+
+interface SignInStepProps {
   link: LinkStore;
   server: SignInTarget;
-  lastUser?: string | undefined;
-}) {
+  credentials: Credentials;
+  onChange: (changed: Partial<Credentials>) => void;
+}
+
+export function SignInStep({ link, server, credentials, onChange }: SignInStepProps) {
   const styles = useThemedStyles(themedStyles);
   const step = useThemedStyles(stepStyles);
-  const { busy, waiting, offersHandoff } = useStore(link.store);
+  const { busy, offersHandoff } = useStore(link.store);
   const { users } = server;
-  const [userName, setUserName] = useState(lastUser ?? (users.length === 1 ? users[0]!.name : ''));
-  const [isOtherUser, setOtherUser] = useState(!!lastUser && !users.some(({ name }) => name === lastUser));
-  const [password, setPassword] = useState('');
+  const { userName: typedName, password } = credentials;
+  const [isOtherUser, setOtherUser] = useState(!!typedName && !users.some(({ name }) => name === typedName));
+  const userName = typedName || (users.length === 1 && !isOtherUser ? users[0]!.name : '');
   const passwordField = useRef<ComponentRef<typeof TextInput>>(null);
   const isBusy = busy !== null;
   const signIn = () => link.signInByPassword(server, userName, password);
   const choose = (name: string | null) => {
     setOtherUser(name === null);
-    setUserName(name ?? '');
+    onChange({ userName: name ?? '' });
     if (name !== null) passwordField.current?.focus();
   };
-  if (waiting) return null;
   return (
     <>
       {offersHandoff && (
@@ -109,7 +111,7 @@ export function SignInStep({
             aria-label={t('User name')}
             readOnly={isBusy}
             value={userName}
-            onChangeText={setUserName}
+            onChangeText={(text) => onChange({ userName: text })}
             enterKeyHint="next"
             onSubmitEditing={() => passwordField.current?.focus()}
           />
@@ -127,7 +129,7 @@ export function SignInStep({
           autoComplete="new-password"
           readOnly={isBusy}
           value={password}
-          onChangeText={setPassword}
+          onChangeText={(text) => onChange({ password: text })}
           onSubmitEditing={signIn}
         />
       </View>
