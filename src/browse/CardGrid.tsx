@@ -119,7 +119,6 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
       onEndReached={reachEnd}
       onEndReachedThreshold={0.6}
       showsVerticalScrollIndicator={false}
-      keyboardShouldPersistTaps="handled"
       style={[styles.list, focusInsets({ top, bottom: clearance })]}
       ListHeaderComponent={<View style={{ paddingTop: top + FOCUS_ROOM }}>{header}</View>}
       ListFooterComponent={<View style={{ minHeight: clearance }}>{footer}</View>}
