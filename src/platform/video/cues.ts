@@ -11,14 +11,16 @@ interface Cue {
   ass?: string;
 }
 
-const EVENT = /^Dialogue:\s*[^,]*,([^,]*),([^,]*),(?:[^,]*,){6}(.*)$/;
+const EVENT = /^Dialogue:[^,]*,([^,]*),([^,]*),(?:[^,]*,){6}(.*)$/;
+/** Captures everything from an unclosed brace on. Searching again from each further brace could take minutes. */
+const OVERRIDE_BLOCK = /\{[^}]*\}|(\{.*)/g;
 
 /** Parses an event line of an ASS file. Returns null for any other line. */
 export function parseAssCue(line: string, keepAss: boolean): Cue | null {
   const [, start, end, styled] = EVENT.exec(line) ?? [];
   if (start === undefined || end === undefined || styled === undefined) return null;
   const text = styled
-    .replace(/\{[^}]*\}/g, '')
+    .replace(OVERRIDE_BLOCK, '$1')
     .replace(/\\[Nn]/g, '\n')
     .replace(/\\h/g, ' ')
     .trim();
@@ -26,7 +28,7 @@ export function parseAssCue(line: string, keepAss: boolean): Cue | null {
     start: parseClockTime(start),
     end: parseClockTime(end),
     text,
-    atTop: /\{[^}]*\\an[789]/.test(styled),
+    atTop: /\{[^{}]*\\an[789]/.test(styled),
     ...(keepAss ? { ass: line } : {}),
   };
 }

@@ -3,7 +3,7 @@ import { FEED_FRAME, type FilmContents } from '../../../device/films/wire';
 import { readFeed } from './adapters/feedFrames';
 import { canPlayNatively, planFeed } from './adapters/formats';
 import { bufferedUntil } from './bufferedUntil';
-import { CueList } from './cues';
+import { CueList, parseAssCue } from './cues';
 import { containerFailure, hostFailure } from './failures';
 import { chooseAudio, chooseText } from './tracks';
 
@@ -100,6 +100,12 @@ test('cues may arrive in any order and repeatedly, and show at their own times',
     Number.POSITIVE_INFINITY,
   ]);
   expect(cues.times()).toEqual({ starts: [9500, 10000], durations: [1500, 2000] });
+});
+
+test('an event line may have a million unclosed braces, or spaces', () => {
+  const braces = '{'.repeat(1e6);
+  expect(parseAssCue(`Dialogue: 0,0:01,0:02,,,0,0,0,,{\\i1}${braces}`, false)?.text.length).toBe(braces.length);
+  expect(parseAssCue(`Dialogue:${' '.repeat(1e6)}`, false)).toBeNull();
 });
 
 test('a container failure has nothing that looks like an HTTP status, and a host failure does', () => {
