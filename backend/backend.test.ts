@@ -275,7 +275,33 @@ test('settings reach a device at once, even after it sent a request for another 
   await tablet.call('GET', '/profiles/theme', undefined, { 'X-Profile-Id': second });
   const settings = onReceived(socket, 'settings');
   await phone.request('POST', '/sync/settings', { profileId, settings: { autoPlay: false } });
-  expect(await settings).toMatchObject({ profileId, data: { values: { autoPlay: false } } });
+  expect(await settings).toMatchObject({ profileId });
+});
+
+test('each change is one event without its records, however many and large they are', async () => {
+  const phone = await client.createAccount();
+  const { profileId } = phone;
+  const socket = await (await phone.addDevice()).connect();
+  const received: [string, unknown][] = [];
+  socket.on('sync:event', ({ resource, data }) => received.push([resource, data]));
+  const last = onReceived(socket, 'profile');
+
+  const season = { imdbId: 'tt1', episodes: [1, 2, 3].map((episode) => ({ season: 1, episode })) };
+  const writes: [string, string, object | undefined, string][] = [
+    ['POST', '/user/history/mark', { ...season, watched: true }, 'history'],
+    ['POST', '/user/history/mark', { ...season, watched: false, isMark: true }, 'history'],
+    ['POST', '/user/history', { profileId, ...watch('tt1', 300) }, 'history'],
+    ['POST', '/user/history/mark', { ...season, watched: true }, 'history'],
+    ['DELETE', '/user/history/tt1?season=1', undefined, 'history'],
+    ['POST', '/sync/library', { profileId, library: [row('tt1')] }, 'library'],
+    ['POST', '/sync/settings', { profileId, settings: { autoPlay: false } }, 'settings'],
+    ['PUT', '/sync/addons', { addons: [{ id: 'a' }, { id: 'b' }, { id: 'c' }] }, 'addons'],
+    ['PUT', '/sync/addons', { addons: [{ id: 'd' }] }, 'addons'],
+  ];
+  for (const [method, path, body] of writes) await phone.request(method, path, body);
+  await phone.request('PATCH', '/profiles/theme', { themeId: 'aurora' });
+  await last;
+  expect(received.slice(0, -1)).toEqual(writes.map(([, , , resource]) => [resource, null]));
 });
 
 test('settings that two devices changed are merged; without a list of changes all are replaced', async () => {

@@ -72,14 +72,14 @@ export function createAddons(store: Store, clock: Clock, changes: Changes, profi
         // Installing the add-on again asks for consent again.
         for (const profile of profiles.list(accountId)) consents.delete(profile.id, id);
         changes.record(origin, { profileId: null, resource: 'addon', resourceId: id, deleted: true });
-        changes.emit(origin, { resource: 'addons', profileId: null, data: { id, deleted: true } });
       }
       for (const addon of changed) {
         addons.set(accountId, addon.id, addon);
         changes.record(origin, { profileId: null, resource: 'addon', resourceId: addon.id });
       }
-      const [first, ...more] = changed;
-      if (first) changes.emit(origin, { resource: 'addons', profileId: null, data: more.length ? null : first });
+      if (removed.length + changed.length > 0) {
+        changes.emit(origin, { resource: 'addons', profileId: null, data: null });
+      }
       return true;
     },
 

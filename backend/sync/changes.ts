@@ -22,6 +22,7 @@ export type ChangeOrigin = Pick<Caller, 'accountId' | 'deviceId'>;
 interface SyncEvent {
   resource: string;
   profileId: string | null;
+  /** Null if devices fetch the changed records. One copy for each socket could fill the backend's memory. */
   data: unknown;
 }
 

@@ -17,6 +17,8 @@ import type { EpisodeMarks } from './syncBodies';
 export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDeletions, clock: Clock) {
   /** Removes marks set before `at`. Keeps real viewings, and the position of a title that was started again. */
   function takeBack(origin: ChangeOrigin, profileId: string, keys: string[], at: number) {
+    const restored: HistoryRow[] = [];
+    const removed: HistoryRow[] = [];
     for (const key of keys) {
       deletions.note(origin, profileId, `mark ${key}`, at);
       const row = records.get(profileId, key);
@@ -26,14 +28,15 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
         row?.isMark &&
         ((begun && !isMarkedSince) || records.untouchedSince(origin, profileId, [row], at).length > 0)
       ) {
-        const restored = begun ?? row.placeBefore;
-        if (restored && !deletions.isDeletedSince(origin, profileId, restored))
-          records.save(origin, profileId, [restored]);
-        else records.remove(origin, profileId, [row]);
+        const earlier = begun ?? row.placeBefore;
+        if (earlier && !deletions.isDeletedSince(origin, profileId, earlier)) restored.push(earlier);
+        else removed.push(row);
       }
       // The device has already removed the row locally, and has to fetch it again.
       else if (row && !row.isMark) records.repeat(origin, profileId, row);
     }
+    records.save(origin, profileId, restored);
+    records.remove(origin, profileId, removed);
   }
 
   /** The episodes are dated one millisecond apart, as devices do it, and always later than the row they replace. */

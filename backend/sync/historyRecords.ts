@@ -28,6 +28,9 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
     changes.record(origin, { profileId, resource: 'history', resourceId: keyOf(row), deleted: true, changedAt });
   }
 
+  const emit = (origin: ChangeOrigin, profileId: string) =>
+    changes.emit(origin, { resource: 'history', profileId, data: null });
+
   return {
     list: (profileId: string) => [...history.of(profileId).values()],
     get: (profileId: string, key: string) => history.get(profileId, key),
@@ -37,8 +40,7 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
         history.set(profileId, keyOf(row), row);
         recordSaved(origin, profileId, row);
       }
-      const [first, ...more] = rows;
-      if (first) changes.emit(origin, { resource: 'history', profileId, data: more.length ? null : first });
+      if (rows.length > 0) emit(origin, profileId);
     },
 
     /** Stores the time of a new mark on a row that already counts as watched. */
@@ -52,11 +54,8 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
     saveQuietly: (profileId: string, row: HistoryRow) => history.set(profileId, keyOf(row), row),
 
     remove(origin: ChangeOrigin, profileId: string, rows: HistoryRow[], at = clock.now()) {
-      for (const row of rows) {
-        const { imdbId, season = null, episode = null } = row;
-        erase(origin, profileId, row, at);
-        changes.emit(origin, { resource: 'history', profileId, data: { imdbId, season, episode, deleted: true } });
-      }
+      for (const row of rows) erase(origin, profileId, row, at);
+      if (rows.length > 0) emit(origin, profileId);
     },
 
     erase,

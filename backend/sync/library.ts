@@ -81,8 +81,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       library.set(profileId, row.imdbId, row);
       changes.record(origin, { profileId, resource: 'library', resourceId: row.imdbId });
     }
-    const [first, ...more] = rows;
-    if (first) changes.emit(origin, { resource: 'library', profileId, data: more.length ? null : first });
+    if (rows.length > 0) changes.emit(origin, { resource: 'library', profileId, data: null });
   }
 
   /** When each mark last changed. In data of earlier versions: when the title's row was changed or removed. */

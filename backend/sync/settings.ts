@@ -20,7 +20,7 @@ export function createSettings(store: Store, changes: Changes) {
       if (isDeepStrictEqual(before, values)) return;
       settings.set(profileId, 'values', values);
       changes.record(origin, { profileId, resource: 'settings', resourceId: profileId });
-      changes.emit(origin, { resource: 'settings', profileId, data: { values } });
+      changes.emit(origin, { resource: 'settings', profileId, data: null });
     },
   };
 }
