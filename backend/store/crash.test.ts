@@ -2,6 +2,7 @@ import { constants } from 'node:buffer';
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import {
   appendFileSync,
+  chmodSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -178,6 +179,16 @@ test("a deleted account's data is erased from the disk, or at the next write if 
   reader.close();
   await store.keep(async () => store.table<string>('texts').set('third', 'name', 'Carla'));
   expect([holds('Benjamin'), holds('Carla')]).toEqual([false, true]);
+  await store.close();
+});
+
+test('only its owner can read a database, whatever permissions a backup had', async () => {
+  const { folder, paths, open } = createFolder();
+  await (await open()).close();
+  writeFileSync(`${paths[0]}-wal`, '');
+  for (const name of readdirSync(folder)) chmodSync(join(folder, name), 0o644);
+  const store = await open();
+  expect(readdirSync(folder).filter((name) => statSync(join(folder, name)).mode & 0o077)).toEqual([]);
   await store.close();
 });
 

@@ -1,4 +1,4 @@
-import { closeSync, existsSync, fsyncSync, linkSync, openSync, rmSync, statSync } from 'node:fs';
+import { chmodSync, closeSync, existsSync, fsyncSync, linkSync, openSync, rmSync, statSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { readJournal } from './journal';
@@ -66,10 +66,19 @@ async function isNearlyFull(folder: string): Promise<boolean> {
   return blocks > 0 && bavail * bsize < MIN_FREE_BYTES;
 }
 
+/** Lets only the owner read the file. A restored backup often has other permissions. */
+function makePrivate(path: string) {
+  try {
+    chmodSync(path, 0o600);
+  } catch {
+    // The file is missing or belongs to another user, or the disk has no permissions.
+  }
+}
+
 async function connect(path: string, isShared: boolean) {
   const Driver = await loadDriver();
-  // Only the user may read the file. SQLite gives the files beside it the same permissions.
   closeSync(openSync(path, 'a', 0o600));
+  for (const file of [path, `${path}-wal`, `${path}-shm`]) makePrivate(file);
   const connection = new Driver(path, { timeout: TIMEOUT_MS });
   try {
     await connection.exec(`
