@@ -77,10 +77,13 @@ test('a stranger cannot block others from signing in, choosing a new password or
   expect([await lookUp(elsewhere), await lookUp()]).toEqual([429, 200]);
 });
 
-test('one address can register a hundred accounts, whether or not the proxy adds its port', async () => {
+test.each([
+  ['whether or not the proxy adds its port', (port: number) => (port % 2 ? `203.0.113.9:${port}` : '203.0.113.9')],
+  ['from however many of its IPv6 networks', (network: number) => `2001:db8:1:${network}::1`],
+])('one connection can register a hundred accounts, %s', async (_what, addressOf) => {
   const statuses: number[] = [];
-  for (let port = 1000; port < 1101; port++) {
-    const headers = { 'X-Forwarded-For': port % 2 ? `203.0.113.9:${port}` : '203.0.113.9' };
+  for (let number = 1000; number < 1101; number++) {
+    const headers = { 'X-Forwarded-For': addressOf(number) };
     statuses.push((await client.call('POST', '/auth/register', { email: 'none', password: 'x' }, headers)).status);
   }
   expect([statuses.indexOf(429), statuses.at(-1)]).toEqual([100, 429]);
@@ -179,7 +182,7 @@ test('one network address can try a hundred passwords for any accounts, and then
 test('each request for a new password sends a code, however many are still valid', async () => {
   const { email } = await client.createAccount();
   for (let asker = 1; asker <= 21; asker++) {
-    await postForm('/sites/password/code', { email }, { 'X-Forwarded-For': `[2001:db8:0:${asker}::1]:80` });
+    await postForm('/sites/password/code', { email }, { 'X-Forwarded-For': `[2001:db8:${asker}::1]:80` });
   }
   const mails = await (await fetch(`${address}/test/emails?to=${email}`)).json();
   // Includes the mail with the code that confirmed the address.

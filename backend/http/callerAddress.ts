@@ -27,9 +27,9 @@ export const createGetOwnOrigin =
 /** Removes the caller's port, which some proxies add and which changes with each connection. */
 const withoutPort = (address: string) => address.replace(/^(?:\[(.*)\]|([\d.]+))(?::\d+)?$/, '$1$2');
 
-/** Keeps only the network part of an IPv6 address, since a single home has billions of addresses in its network. */
+/** Keeps the first 48 bits of an IPv6 address, since a single connection can have all addresses that begin with them. */
 function networkOf(address: string): string {
   if (!address.includes(':')) return address;
   const [start = ''] = address.split('::');
-  return [...start.split(':'), 0, 0, 0, 0].slice(0, 4).join(':');
+  return [...start.split(':'), 0, 0, 0].slice(0, 3).join(':');
 }
