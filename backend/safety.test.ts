@@ -229,22 +229,27 @@ test('no invalid body leads to a 500 response or breaks the export', async () =>
   }
 });
 
-test('unconfirmed accounts cannot exceed their limit, nor block registration', async () => {
-  const stranger = await client.createAccount({ confirmed: false });
-  // Saves a title that is short as JSON, but large in memory.
-  const save = (imdbId: string, length: number) => {
+test('unconfirmed accounts cannot exceed their limits, nor block registration', async () => {
+  const create = () => client.createAccount({ confirmed: false });
+  const strangers = await Promise.all(Array.from({ length: 30 }, create));
+  // Saves a title that is short as JSON, but takes more than a megabyte in memory.
+  const save = async ({ call, profileId }: AccountDevice, imdbId: string, length = 20_000) => {
     const title = { imdbId, type: 'movie', tags: Array.from({ length }, () => []) };
-    return stranger.call('POST', '/sync/library', { profileId: stranger.profileId, library: [title] });
+    const { status, body } = await call('POST', '/sync/library', { profileId, library: [title] });
+    return body.messageKey ?? status;
   };
-  expect((await save('tt0', 30_000)).status).toBe(413);
-  let response = await save('tt1', 20_000);
-  for (let saved = 2; saved < 40 && response.status === 200; saved++) response = await save(`tt${saved}`, 20_000);
-  expect([response.status, response.body.messageKey]).toEqual([507, 'api.errors.theServerCouldNotSaveThis']);
-  await stranger.request('DELETE', '/user/library/tt1');
+  const [first, ...others] = strangers as [AccountDevice, ...AccountDevice[]];
+  const full = 'api.errors.theServerCouldNotSaveThis';
+  expect(await save(first, 'tt0', 30_000)).toBe('api.errors.requestBodyTooLarge');
+  expect([await save(first, 'tt1'), await save(first, 'tt2')]).toEqual([200, full]);
+  const responses: unknown[] = [];
+  for (const stranger of others) responses.push(await save(stranger, 'tt1'));
+  expect([responses[0], responses.at(-1)]).toEqual([200, full]);
+  await first.request('DELETE', '/user/library/tt1');
 
-  const { email, password } = await client.createAccount({ confirmed: false });
+  const { email, password } = await create();
   await client.signIn(email, password);
-  await expect(stranger.addDevice()).rejects.toThrow('401');
+  await expect(others[0]!.addDevice()).rejects.toThrow('401');
 });
 
 test('an account that is full of long notes has space again once they are emptied', async () => {

@@ -8,7 +8,9 @@ import type { Accounts } from './accounts';
 const MEGABYTE = 1024 * 1024;
 /** Limit for each account, several times what it needs after years of use. */
 const OF_ONE_ACCOUNT = 128 * MEGABYTE;
-/** Shared limit of all accounts whose email address isn't confirmed, since anyone can create them. */
+/** Limit for an account whose email address isn't confirmed. The app stores data only once it is. */
+const OF_ONE_UNCONFIRMED = MEGABYTE;
+/** Shared limit of all such accounts, since anyone can create them. */
 const OF_ALL_UNCONFIRMED = 32 * MEGABYTE;
 /** Extra space for deletions, which store a little data too, and must work in a full account. */
 const FOR_REMOVALS = 32 * MEGABYTE;
@@ -55,8 +57,10 @@ export function createStorageQuota(store: Store, accounts: Accounts, profiles: P
             if (!accounts.get(accountId).emailVerified) {
               // Rejects large bodies, since anyone could send many at once and fill the backend's memory.
               if (!isSmall) throw httpError(413, 'requestBodyTooLarge');
-              if (sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + forRemovals)
-                throw httpError(507, 'theServerCouldNotSaveThis');
+              const isFull =
+                sizeOf(accountId) > OF_ONE_UNCONFIRMED + forRemovals ||
+                sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + forRemovals;
+              if (isFull) throw httpError(507, 'theServerCouldNotSaveThis');
             }
           }
           await next();
