@@ -42,12 +42,15 @@ export function readHeader(bytes: Uint8Array, start: number): EbmlElement | null
   return { id: readUint(bytes, start, idLength), start, data, size: isUnknown ? -1 : size };
 }
 
-/** Yields the children inside the buffer. Throws if one is unreadable or has no known size. */
+/**
+ * Yields the children inside the buffer. Throws if one is unreadable, has no known size or exceeds its parent.
+ * Otherwise, each cue point of a malformed index could include all that follow, and reading them would take hours.
+ */
 export function* childrenOf(bytes: Uint8Array, parent: EbmlElement): Generator<EbmlElement> {
-  const end = parent.size < 0 ? bytes.length : Math.min(bytes.length, parent.data + parent.size);
-  for (let at = parent.data; at < end; ) {
+  const end = parent.size < 0 ? Number.POSITIVE_INFINITY : parent.data + parent.size;
+  for (let at = parent.data; at < Math.min(end, bytes.length); ) {
     const child = readHeader(bytes, at);
-    if (!child || child.size < 0) throw new MalformedEbml();
+    if (!child || child.size < 0 || child.data + child.size > end) throw new MalformedEbml();
     yield child;
     at = child.data + child.size;
   }

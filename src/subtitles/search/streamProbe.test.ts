@@ -101,6 +101,7 @@ test.each([
   ['another kind of file', new Uint8Array(100_000).fill(0x81)],
   ['an index that is cut off', matroska([point(1, 1)]).slice(0, -1)],
   ['a broken cue point', matroska([point(1, 1), hex('bbff')])],
+  ['a cue point with a part that exceeds it', matroska([element('bb', hex('b710ffffff'))])],
   ['an index over the cap', matroska([element('ec', new Uint8Array(4_200_000))])],
 ])('%s has no index', async (_, file) => {
   expect(await host(file).info().mkvCues()).toBeNull();
