@@ -13,10 +13,6 @@ const SLICE_BYTES = 512 * 1024;
 const PERMANENT_WINDOWS = 2;
 /** The engine's time to parse the list of files grows with the square of their number, and blocks the companion. */
 const MAX_FILES = 5000;
-/** Maximum number of known peers. The engine's time to add them grows with the square of it. */
-const MAX_PEERS = 1000;
-/** Many times the longest message of normal peers. The engine's time to read one grows with the square of its length. */
-const MAX_MESSAGE_BYTES = 1024 ** 2;
 const FILM = /\.(mkv|mp4|m4v|avi|mov|wmv|ts|m2ts|webm|mpe?g)$/i;
 
 interface StreamOptions {
@@ -67,13 +63,9 @@ export class TorrentStream {
       storeCacheSlots: 0,
     });
     this.torrent = torrent;
-    const { _addPeer: addPeer } = torrent;
-    torrent._addPeer = (...peer) => (torrent._peersLength < MAX_PEERS ? addPeer.apply(torrent, peer) : null);
     torrent.on('peer', (peer) => this.peersSeen.add(peer?.id ?? peer));
     torrent.on('wire', dropIfMalformed);
     torrent.on('wire', (wire: Wire) => this.limitFiles(wire));
-    // For each peer that another one reports as dropped, the engine lowers `_peersLength` twice.
-    torrent.on('wire', ({ ut_pex }: Wire) => ut_pex?.removeAllListeners('dropped'));
     torrent.on('trackerAnnounce', () => this.trackerAnswers++);
     torrent.on('download', () => this.noteActivity());
     torrent.on('metadata', () => this.choose(request));
@@ -282,13 +274,9 @@ export class TorrentStream {
   }
 }
 
-/** Disconnects a peer that sends too long a message, or a malformed one, on which the engine throws an uncaught error. */
+/** Disconnects a peer that sends a malformed message, since the engine throws an uncaught error on it. */
 function dropIfMalformed(wire: Wire): void {
-  const { _onMessageLength: readLength, _onMessage: read } = wire;
-  wire._onMessageLength = (length) => {
-    if (length.readUInt32BE() > MAX_MESSAGE_BYTES) wire.destroy();
-    else readLength.call(wire, length);
-  };
+  const read = wire._onMessage;
   wire._onMessage = (message) => {
     try {
       read.call(wire, message);

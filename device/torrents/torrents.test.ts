@@ -22,12 +22,11 @@ const stopSharing = (by: WebTorrent) => new Promise<void>((resolve) => by.destro
 let sharer = startSharer();
 const shared = await share(sharer);
 
-const crowd = Array.from({ length: 3000 }, (_, at) => Buffer.from([127, 1, at >> 8, at & 255, 0, 1]));
-// A tracker that returns the sharer as a peer for "/sharer", 3000 peers for "/crowd", and none for other paths.
+// A tracker that returns the sharer as a peer for "/sharer", and no peers for other paths.
 const { server: trackerServer, address: tracker } = await serve(
   new Hono().get('/:who', (context) => {
     const peer = Buffer.from([127, 0, 0, 1, sharer.torrentPort >> 8, sharer.torrentPort & 255]);
-    const peers = Buffer.concat({ sharer: [peer], crowd }[context.req.param('who')] ?? []);
+    const peers = context.req.param('who') === 'sharer' ? peer : Buffer.alloc(0);
     const result = Buffer.concat([Buffer.from(`d8:intervali900e5:peers${peers.length}:`), peers, Buffer.from('e')]);
     return context.body(new Uint8Array(result));
   }),
@@ -168,12 +167,6 @@ test('a torrent without peers is reported as such', async () => {
   const { id } = await open('ab'.repeat(20), 'nobody');
   expect((await statusOf(id)).verdict).toBeUndefined();
   await expect.poll(async () => (await statusOf(id)).verdict).toBe('no_sharers');
-});
-
-test('a tracker can only add a limited number of peers', async () => {
-  const { id } = await open('ba'.repeat(20), 'crowd');
-  await expect.poll(async () => (await statusOf(id)).peers_seen).toBe(1000);
-  await ask('close', { id });
 });
 
 test('a torrent can be reopened at once, with or without closing it first', async () => {

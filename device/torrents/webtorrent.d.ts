@@ -36,9 +36,6 @@ declare module 'webtorrent' {
     lt_donthave?: { donthave(index: number): void };
     /** `setMetadata` gets what the peer has sent. Returns false if it isn't the torrent's. */
     ut_metadata: { setMetadata(metadata: Buffer): boolean };
-    /** Absent for private torrents. */
-    ut_pex?: EventEmitter;
-    _onMessageLength(length: Buffer): void;
     _onMessage(message: Buffer): void;
     destroy(): void;
   }
@@ -56,10 +53,7 @@ declare module 'webtorrent' {
     bitfield: { get(index: number): boolean; set(index: number, value: boolean): void };
     store: ChunkStore;
     wires: Wire[];
-    /** Number of connected peers. */
     numPeers: number;
-    /** Number of known peers. */
-    _peersLength: number;
     downloadSpeed: number;
     discovery: {
       complete(): void;
@@ -69,8 +63,6 @@ declare module 'webtorrent' {
     } | null;
     destroyed: boolean;
     _reservations: (unknown[] | null)[];
-    /** Returns null if the peer wasn't added. */
-    _addPeer(address: string, transport: string): object | null;
     select(from: number, to: number, priority: number, notify: () => void): void;
     deselect(from: number, to: number, priority: number): void;
     critical(from: number, to: number): void;
