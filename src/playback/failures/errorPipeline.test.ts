@@ -413,6 +413,17 @@ describe('a film that stops', () => {
     expect([world.opened.length, spinners.includes(true)]).toEqual([1, false]);
   });
 
+  test('is reopened even while paused in a party, which waits for it', async () => {
+    const { world, send, pass, state } = await running({ sourceInfo: PARTY_PICK });
+    world.host = () => CONNECTION_LOST;
+    await pass(1);
+    send({ type: 'pause' });
+    await pass(15);
+    world.host = () => 'plays';
+    await pass(11);
+    expect(state()).toMatchObject({ paused: true, buffering: false, error: null });
+  });
+
   test('in a download does not wait for a network', async () => {
     const missing = { errorCode: 'ERROR_CODE_IO_FILE_NOT_FOUND', errorString: 'no such address' };
     const { pass, state, setNetwork } = scriptedPlayback(

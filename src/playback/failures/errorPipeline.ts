@@ -42,7 +42,10 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   /** True while a torrent is being reopened. Nothing is retried meanwhile, since there is no URL yet. */
   let isReopening = false;
   const snapshot = () => {
-    const info = watchdogSnapshot(engine.state, stream(), engine.now());
+    const { state, input } = engine;
+    // A party pauses a stalled film until it has loaded, so the film must recover while paused.
+    const paused = state.paused && !(input.sourceInfo.inParty && state.buffering);
+    const info = watchdogSnapshot({ ...state, paused }, stream(), engine.now());
     return isReopening ? { ...info, receiving: true } : info;
   };
   const askWatchdog = (failure: Failure) => engine.watchdog.onError(snapshot(), failure.watchdogKind);

@@ -176,11 +176,12 @@ test('the room waits for a host whose film ran out of data offline, without jump
   await pass(5000);
   a.film.starved = true;
   await pass(15_000);
+  const { seeks } = b.film;
   host.setNetwork(true);
   await pass(10_000);
   const { position } = b.film;
   await pass(15_000);
-  expect([b.isPaused(), b.film.position]).toEqual([true, position]);
+  expect([b.isPaused(), b.film.position, b.film.seeks - seeks]).toEqual([true, position, 1]);
   a.film.starved = false;
   await pass(5000);
   expect([a.isPaused(), b.isPaused()]).toEqual([false, false]);

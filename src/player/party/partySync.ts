@@ -15,12 +15,14 @@ export function startPartySync(services: SyncServices, status: StoreApi<SyncStat
 
   /**
    * Whether the host's position would mislead the guests: while its source is opening, the position is 0. A host who is
-   * late for a start would pause them, and one at the end would keep them there, though their files may be longer.
+   * late for a start would pause them, and one at the end would keep them there, though their files may be longer. If
+   * the host's film is stuck, they would jump back to it, and once more when the room waits for it.
    */
   function holdsBroadcast(): boolean {
     const { loaded, resuming } = core.film();
     const isStarting = pendingStart(party.getState().gate) !== null || !core.state.hostOnTimeline;
-    return !loaded || resuming || isStarting || core.isAtEnd() || status.getState().stalledUserIds.length > 0;
+    const isStalled = core.state.stuck.stuck || status.getState().stalledUserIds.length > 0;
+    return !loaded || resuming || isStarting || isStalled || core.isAtEnd();
   }
 
   if (party.getState().isHost) service.startHostBroadcast(playback.getLivePosition, playback.getPaused, holdsBroadcast);
