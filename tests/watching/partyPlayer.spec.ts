@@ -242,6 +242,10 @@ test('a guest is told briefly that the host is offline, and is in sync again aft
   const hostIsOffline = ben.page.getByText('Host disconnected. Waiting for them to return.');
   await expect(hostIsOffline).toBeVisible();
   await expect(hostIsOffline).toBeHidden();
+  await pressControl(ben.page, 'Pause');
+  await expect(hostIsOffline).toBeVisible();
+  await pressControl(ben.page, 'Play');
+  await expectAllPlaying(ben);
   await reconnect(anna);
 
   ben.line.cut();

@@ -49,6 +49,7 @@ export function PartyNoticePills({
   const lostConnection = useWatchParty(lostConnectionText);
   const connectionLost = useWatchParty((party) => party.connectionLost);
   const isNewlyLost = useIsFresh(lostConnection, SYSTEM_NOTICE_MS);
+  const paused = useEngineState(playback, (state) => state.paused);
 
   const system = useWatchParty((party) => party.chatMessages.findLast(({ kind }) => kind === 'system'));
   const showsSystem = useIsFresh(system?.id ?? null, SYSTEM_NOTICE_MS, system?.id);
@@ -62,10 +63,11 @@ export function PartyNoticePills({
   const showsRuntime = useIsFresh(comparedUri, RUNTIME_NOTICE_MS);
 
   const status = [
-    // The film continues without the host, so that notice is brief.
+    // The film continues without the host, so that notice is brief, unless the film is paused.
     (connectionLost || isNewlyLost) && lostConnection,
     holdNoticeText(stalledUserIds, participants, myUserId),
     correcting && t('Catching up…'),
+    paused && lostConnection,
   ].find(Boolean);
   const { width, height } = useWindowDimensions();
   // In portrait, the subtitles are below the video, so the notices go above it.
