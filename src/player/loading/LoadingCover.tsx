@@ -72,7 +72,10 @@ export function LoadingCover({ playback, onChangeSource, onClose, ...art }: Load
           </View>
         )}
       </View>
-      {waiting && cover === 'ring' && <WaitNotice playback={playback} onChangeSource={onChangeSource} />}
+      {/* The full cover itself says that the device is offline. */}
+      {waiting && (cover === 'ring' || !offline) && (
+        <WaitNotice cover={cover} playback={playback} onChangeSource={onChangeSource} />
+      )}
     </>
   );
 }

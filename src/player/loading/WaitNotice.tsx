@@ -6,16 +6,17 @@ import { useEngineState } from '#/playback/usePlayerEngine';
 import { NoticeButton, NoticePill } from '../notices/NoticePill';
 import type { Playback } from '../playback';
 
-/** Distance between the spinner's centre and the text. */
-const BELOW_RING = 36;
+/** Distance of the text from the screen's centre, where the spinner is, or the title with the loading bar. */
+const BELOW_CENTRE = { ring: 36, full: 92 };
 
 interface WaitNoticeProps {
+  cover: keyof typeof BELOW_CENTRE;
   playback: Playback;
   onChangeSource: () => void;
 }
 
 /** Tells why a film has stopped, unless it is only buffering. */
-export function WaitNotice({ playback, onChangeSource }: WaitNoticeProps) {
+export function WaitNotice({ cover, playback, onChangeSource }: WaitNoticeProps) {
   const { height } = useWindowDimensions();
   const offline = useEngineState(playback, (state) => state.offline);
   const reconnecting = useEngineState(playback, (state) => state.reconnecting);
@@ -29,7 +30,7 @@ export function WaitNotice({ playback, onChangeSource }: WaitNoticeProps) {
       setLong(false);
     };
   }, [reconnecting]);
-  const place = { top: height / 2 + BELOW_RING };
+  const place = { top: height / 2 + BELOW_CENTRE[cover] };
   if (offline) return <NoticePill text={t('Waiting for connection')} place={place} />;
   if (!reconnecting) return null;
   return (
