@@ -178,7 +178,7 @@ export class PlaybackWatchdog {
   }
 
   private waitOffline(): WatchdogAction {
-    // The network is gone again, so its next change must reopen the film once more.
+    // The state `reopened` ignores network changes, but the film must be reopened when the network returns.
     if (this.view === 'reopened') this.view = 'running';
     this.pending ??= 'offline_wait';
     return { kind: 'wait_offline' };

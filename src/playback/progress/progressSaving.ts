@@ -156,7 +156,10 @@ export function createProgressSaving(engine: EngineContext) {
       saveSourceSwitch();
     },
     onProgress,
-    /** A film that stays at its end counts as finished, even if a seek left too little to reach `endCountsFrom`. */
+    /**
+     * Marks the film as finished once it has been at its end for `SETTLING_S`. After a seek to its last seconds, it
+     * can't play up to `endCountsFrom`.
+     */
     onEnd: () => engine.after('finishAtEnd', SETTLING_S * 1000, finishAtEnd),
     /** Pushes only the last of several seeks to the backend. */
     onSeek(): void {

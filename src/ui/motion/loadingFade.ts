@@ -10,8 +10,9 @@ const FADE: Entrance = {
   curve: motion.quadraticEaseOut,
 };
 
-/** A placeholder's entrance. Null with reduced motion, even if that is switched on later. */
+/** Returns a placeholder's entrance, or null with reduced motion. */
 export function useLoadingFade(still: boolean): Entrance | null {
+  // The first value is kept, so that visible placeholders don't fade in when reduced motion is switched off.
   const [fade] = useState(still ? null : FADE);
   return still ? null : fade;
 }
