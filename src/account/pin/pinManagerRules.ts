@@ -2,7 +2,7 @@ import { noResponseText } from '#/core/requests/apiErrorMessage';
 import { type Message, message, t } from '#/i18n/messages';
 import { hasNoResponse } from '../failureText';
 import { isKidPinLockedError, kidPinLockedText, pinErrorText } from './pinErrors';
-import { formatPinResetWait } from './pinResetThrottle';
+import { tooManyAttemptsText } from './pinResetThrottle';
 import type { PinProof } from './pinService';
 
 export const PIN_LENGTH = 4;
@@ -97,13 +97,7 @@ export function continueWithPassword(
 ): PinManagerState {
   const { request, password } = manager;
   if (request) return manager;
-  if (lockedMs > 0)
-    return {
-      ...manager,
-      error: t('Too many attempts. Try again in {formatPinResetWait}.', {
-        formatPinResetWait: formatPinResetWait(lockedMs),
-      }),
-    };
+  if (lockedMs > 0) return { ...manager, error: tooManyAttemptsText(lockedMs) };
   if (password === '') return { ...manager, error: t('Enter your account password.') };
   if (way === 'turnOff') return { ...manager, error: undefined, request: { accountPassword: password } };
   return { ...manager, step: 'new', mode: 'forgot', entry: '', newPin: '', error: undefined };

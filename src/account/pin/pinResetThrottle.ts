@@ -40,3 +40,6 @@ export function formatPinResetWait(ms: number): string {
     minutesCount: minutes,
   });
 }
+
+export const tooManyAttemptsText = (waitMs: number): string =>
+  t('Too many attempts. Try again in {formatPinResetWait}.', { formatPinResetWait: formatPinResetWait(waitMs) });

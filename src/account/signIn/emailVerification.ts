@@ -1,7 +1,7 @@
 import { RequestFailure } from '#/core/requests/requestClient';
 import { t } from '#/i18n/messages';
 import { accountFailureText } from '../failureText';
-import { formatPinResetWait } from '../pin/pinResetThrottle';
+import { tooManyAttemptsText } from '../pin/pinResetThrottle';
 import { retryAfterSecondsFrom } from './resendCooldown';
 
 export const VERIFICATION_CODE_LENGTH = 6;
@@ -24,10 +24,7 @@ export const codeFieldValue = (text: string): string => (/[^ -~]/.test(text) ? t
 export function verificationErrorMessage(failure: unknown, fallback: string): string {
   const isThrottled = failure instanceof RequestFailure && failure.response?.status === 429;
   const seconds = isThrottled ? retryAfterSecondsFrom(failure) : undefined;
-  if (seconds !== undefined)
-    return t('Too many attempts. Try again in {formatPinResetWait}.', {
-      formatPinResetWait: formatPinResetWait(seconds * 1000),
-    });
+  if (seconds !== undefined) return tooManyAttemptsText(seconds * 1000);
   return accountFailureText(failure, fallback, {
     429: t('Too many requests. Please wait a moment and try again.'),
     404: t('That code is no longer valid. Request a new one.'),

@@ -31,7 +31,7 @@ export function EpisodeMarkSheet({ title, target: { episode, items, isOpen }, on
   const watchAgain = () => {
     const { key } = episode;
     if (key) setRewatchIntent(key.imdbId, key.season, key.episode);
-    navigation.navigate('Streams', { ...playFromStartParams(title, episode), launch: { kind: 'startOver' } });
+    navigation.navigate('Streams', playFromStartParams(title, episode));
   };
 
   const isWatched = items.some(({ action }) => action === 'unwatch-one');

@@ -69,11 +69,7 @@ export function startEpisode(title: ShownTitle): TitleEpisode | undefined {
   );
 }
 
-/** Returns the route params to play a title or episode from the start. */
-export function playFromStartParams(
-  { id, type, meta, episodes }: ShownTitle,
-  episode?: KeyedVideo,
-): StreamsRouteParams {
+function baseParams({ id, type, meta, episodes }: ShownTitle, episode?: KeyedVideo): StreamsRouteParams {
   const { name: title, poster, background: backdrop, logo } = meta;
   return {
     id,
@@ -86,17 +82,23 @@ export function playFromStartParams(
   };
 }
 
+/** Returns the route params to play a title or episode from the start. */
+export const playFromStartParams = (title: ShownTitle, episode?: KeyedVideo): StreamsRouteParams => ({
+  ...baseParams(title, episode),
+  launch: { kind: 'startOver' },
+});
+
 /** Returns the route params to play an episode from its saved position. */
 export function episodeLaunch(title: ShownTitle, episode: KeyedVideo): StreamsRouteParams {
   const episodeTitle = knownEpisodeTitle(episode.video);
   const resumeTime = resumeSecondsFor(title.progress.rowOf(episode));
-  return { ...playFromStartParams(title, episode), ...omitNullish({ episodeTitle, resumeTime }) };
+  return { ...baseParams(title, episode), ...omitNullish({ episodeTitle, resumeTime }) };
 }
 
 function filmLaunch(title: ShownTitle): StreamsRouteParams {
   const { id, trackingId, history } = title;
   const row = history.find(({ imdbId, season }) => imdbId === (trackingId ?? id) && season == null);
-  return { ...playFromStartParams(title), ...omitNullish({ resumeTime: resumeSecondsFor(row) }) };
+  return { ...baseParams(title), ...omitNullish({ resumeTime: resumeSecondsFor(row) }) };
 }
 
 /** The first release date in the listed season. */
@@ -108,7 +110,7 @@ export const premiereOf = (title: ShownTitle): string | undefined =>
 /** Returns the route params of the Play button, or null if there is nothing to play. */
 export function playLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {
   const { type, meta, episodes } = title;
-  if (usesChannelLayout(type, meta)) return playFromStartParams(title);
+  if (usesChannelLayout(type, meta)) return baseParams(title);
   const savedSource = target && resumeSourceParams(target.row);
 
   if (type === 'movie') {
@@ -119,14 +121,14 @@ export function playLaunch(title: ShownTitle, target: ResumeTarget | null): Stre
 
   const { directVideoId } = metaProtocol(meta);
   const listed = episodes.videos.find(({ video }) => video.id === directVideoId);
-  if (directVideoId && !listed) return { ...playFromStartParams(title), episodeId: directVideoId };
+  if (directVideoId && !listed) return { ...baseParams(title), episodeId: directVideoId };
   const episode = listed ?? startEpisode(title);
   return episode && hasAired(episode.video) ? episodeLaunch(title, episode) : null;
 }
 
 export function chooseSourceLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {
   const { type, meta } = title;
-  if (usesChannelLayout(type, meta)) return { ...playFromStartParams(title), launch: { kind: 'choose' } };
+  if (usesChannelLayout(type, meta)) return { ...baseParams(title), launch: { kind: 'choose' } };
   if (type === 'movie') return { ...filmLaunch(title), launch: { kind: 'choose' } };
   const episode = target?.episode ?? startEpisode(title);
   return episode ? { ...episodeLaunch(title, episode), launch: { kind: 'choose' } } : null;

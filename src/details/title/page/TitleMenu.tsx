@@ -58,12 +58,12 @@ export function TitleMenu({ title, target, saved, visible, onClose }: TitleMenuP
   };
   const startOver = () => {
     clearRewatchIntent();
-    launch({ ...playFromStartParams(title, target?.episode), launch: { kind: 'startOver' } });
+    launch(playFromStartParams(title, target?.episode));
   };
   const watchAgain = () => {
     if (!trackingId) return;
     setRewatchIntent(trackingId, null, null);
-    launch({ ...playFromStartParams(title), launch: { kind: 'startOver' } });
+    launch(playFromStartParams(title));
   };
 
   const actions = [
