@@ -23,6 +23,7 @@ test.each([
   ['192.168.1.20:8096/web/index.html#!/home', 'http://192.168.1.20:8096'],
   ['100.64.3.4:8096', 'http://100.64.3.4:8096'],
   ['NAS:8096', 'http://nas:8096'],
+  ['nas.fritz.box:8096', 'http://nas.fritz.box:8096'],
   ['Media.Example.org/Films/web/?a=1', 'https://media.example.org/Films'],
   ['HTTP://[FE80::1]:8096/emby/', 'http://[fe80::1]:8096'],
   ...['ftp://a', 'me@host', 'fe80::1', 'a:0', 'a:65536', 'a b', 'a.', '-a', 'http://', 'http:///x'].map((text) => [
@@ -46,8 +47,8 @@ test('only plain http to a public host needs a warning', () => {
     '[FE80::1]',
   ];
   expect(hosts.map(hostClass).join(' ')).toBe('public private vpn public private vpn public private');
-  const addresses = ['http://a.org', 'https://a.org', 'http://me@10.0.0.1:80', 'http://nas:8096'];
-  expect(addresses.map((address) => classifyHost(address).needsHttpNote)).toEqual([true, false, false, false]);
+  const addresses = ['http://a.org', 'https://a.org', 'http://me@10.0.0.1:80', 'http://nas:8096', 'http://nas.lan'];
+  expect(addresses.map((address) => classifyHost(address).needsHttpNote)).toEqual([true, false, false, false, false]);
 });
 
 test('only a redirect to another server counts as one', () => {
