@@ -31,8 +31,8 @@ export function normalizeAddonInput(input: string | null | undefined): string {
 
 function isAddonAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
-  const { protocol, hostname } = new URL(address);
-  const isReachable = hostname.includes('.') || hostname === 'localhost' || hostname.startsWith('[');
+  const { protocol, hostname, port } = new URL(address);
+  const isReachable = hostname.includes('.') || hostname === 'localhost' || hostname.startsWith('[') || port !== '';
   return /^https?:$/.test(protocol) && isReachable;
 }
 

@@ -65,7 +65,11 @@ test.each<[string, string, string[], string[]]>([
 });
 
 test('an exported list can be imported again, and has no internal fields', () => {
-  const links = ['https://a.test/x=1;y=http://h/1/manifest.json', 'https://b.test/http://h/manifest.json?k=1;2'];
+  const links = [
+    'https://a.test/x=1;y=http://h/1/manifest.json',
+    'https://b.test/http://h/manifest.json?k=1;2',
+    'http://nas:7000/manifest.json',
+  ];
   const addons = links.map((manifestUrl, sortOrder) => {
     const id = String(sortOrder);
     return { id, manifestUrl, manifest: { id, seededAs: id }, enabled: true, sortOrder };
