@@ -114,9 +114,9 @@ export function isPlaceholderLength(duration: number, reference: number | undefi
 export function runtimeSeconds(text: unknown): number | undefined {
   if (typeof text !== 'string') return undefined;
   const plain = text.trim().toLowerCase();
-  const hours = Number(/(\d+)\s*h/.exec(plain)?.[1] ?? 0);
+  const hours = Number(/(?<!\d)(\d+)\s*h/.exec(plain)?.[1] ?? 0);
   const bareMinutes = hours === 0 && /^\d+$/.test(plain) ? plain : 0;
-  const minutes = Number(/(\d+)\s*m/.exec(plain)?.[1] ?? bareMinutes);
+  const minutes = Number(/(?<!\d)(\d+)\s*m/.exec(plain)?.[1] ?? bareMinutes);
   return hours * 3600 + minutes * 60 || undefined;
 }
 

@@ -79,6 +79,8 @@ test('a source that is much too short counts as a placeholder', () => {
     undefined,
     undefined,
   ]);
+  // Takes minutes if the search begins again at each digit.
+  expect(runtimeSeconds(`${'1'.repeat(200_000)} seconds`)).toBeUndefined();
 });
 
 test('the watched index is updated by rows and removals', () => {

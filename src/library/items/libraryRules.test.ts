@@ -28,6 +28,8 @@ test('years and runtimes are parsed in the formats of catalogues', () => {
   const times = ['1h 30min', '2 h', '45 min', '90', '1 hour 5 minutes', '0h 0m', 'soon', 0, 10_000, 89.6];
   const minutes = [90, 120, 45, 90, 65, undefined, undefined, undefined, undefined, 90];
   expect(times.map(parseRuntimeMinutes)).toEqual(minutes);
+  // Takes minutes if the search begins again at each digit.
+  expect(parseRuntimeMinutes('1'.repeat(200_000))).toBeUndefined();
 });
 
 test('rows are renamed in order, unless the new id exists already', () => {

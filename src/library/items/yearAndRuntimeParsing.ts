@@ -14,8 +14,8 @@ export const titleYear = (meta: { year?: unknown; releaseInfo?: unknown } | null
 export function parseRuntimeMinutes(value: unknown): number | undefined {
   if (typeof value === 'number') return within(Math.round(value), 1, 9999);
   if (typeof value !== 'string') return undefined;
-  const hours = /(\d+)\s*h/i.exec(value)?.[1];
-  const minutes = /(\d+)\s*m/i.exec(value)?.[1];
+  const hours = /(?<!\d)(\d+)\s*h/i.exec(value)?.[1];
+  const minutes = /(?<!\d)(\d+)\s*m/i.exec(value)?.[1];
   const isBare = hours === undefined && minutes === undefined;
   const total = isBare ? Number(/\d+/.exec(value)?.[0]) : Number(hours ?? 0) * 60 + Number(minutes ?? 0);
   return within(total, 1, 9999);
