@@ -76,7 +76,7 @@ function LanguageMenu({ languages, shownId, onChoose, onClose }: LanguageProps &
   };
   return (
     <View style={[styles.menu, { maxHeight: Math.min(6 * ROW_HEIGHT, Math.round(height * 0.45)) }]}>
-      <ScrollView ref={scroller} role="radiogroup" showsVerticalScrollIndicator={false} onLayout={showChosenThird}>
+      <ScrollView ref={scroller} role="radiogroup" onLayout={showChosenThird}>
         {languages.map(({ id, label, count }) => (
           <Pressable
             key={id}
