@@ -45,7 +45,7 @@ export function LobbySourcesTab({ sources }: { sources: LobbySourcesStore }) {
 
   return (
     <View style={[shared.fill, shared.stack]}>
-      <ScrollView tabIndex={0} contentContainerStyle={shared.stack}>
+      <ScrollView tabIndex={0} showsVerticalScrollIndicator={false} contentContainerStyle={shared.stack}>
         <NimboIn style={[shared.card, styles.hostCard]}>
           <HostSourceCard isHost={room.isHost} probe={probe} />
         </NimboIn>
