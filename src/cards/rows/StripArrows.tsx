@@ -68,6 +68,8 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     justifyContent: 'center',
     borderRadius: SIZE / 2,
+    borderWidth: 1,
+    borderColor: 'rgba(255, 255, 255, 0.2)',
     backgroundColor: 'rgba(8, 12, 18, 0.82)',
   },
   atEnd: { opacity: 0.4 },
