@@ -49,7 +49,8 @@ export function createPartyPlayback(services: PlaybackServices) {
   let isBroadcasting = false;
   let gate = OPEN_GATE;
   let readyReported = false;
-  let lastStallReported = false;
+  /** Whether the room waits for this member, or was asked to. */
+  let stallReported = false;
   /** The room's last known position, for a player that opens late. */
   let lastJoinState: PartyPlaybackState | null = null;
   let lastReadyCheck = '';
@@ -69,8 +70,8 @@ export function createPartyPlayback(services: PlaybackServices) {
   }
 
   function emitStall(stalled: boolean, position = Number.NaN): void {
-    if (stalled === lastStallReported) return;
-    lastStallReported = stalled;
+    if (stalled === stallReported) return;
+    stallReported = stalled;
     const hasPosition = stalled && Number.isFinite(position) && position >= 0;
     send('room:stall', { stalled, ...(hasPosition && { position: Math.round(position * 1000) / 1000 }) });
   }
@@ -134,7 +135,7 @@ export function createPartyPlayback(services: PlaybackServices) {
     'room:stall_state'(stall) {
       const [userIds, timedOut] = [asArray(stall.userIds), stall.timedOut === true];
       const { holdPosition = Number.NaN } = stall;
-      if (timedOut) lastStallReported = false;
+      stallReported = userIds.includes(services.myUserId() ?? '');
       wpLog('stall_state', { holding: userIds.length, timedOut });
       emit('STALL_STATE', { userIds, timedOut, ...(Number.isFinite(holdPosition) && { holdPosition }) });
     },
@@ -189,6 +190,7 @@ export function createPartyPlayback(services: PlaybackServices) {
       send('room:playback_ready', ...(imdbId ? [{ imdbId, season, episode }] : []));
     },
     emitStall,
+    isStallReported: () => stallReported,
     resetStallReporting: () => emitStall(false),
 
     isGated,
@@ -219,7 +221,7 @@ export function createPartyPlayback(services: PlaybackServices) {
     reset(): void {
       stopHostBroadcast();
       setGate(OPEN_GATE);
-      lastStallReported = false;
+      stallReported = false;
     },
   };
 }

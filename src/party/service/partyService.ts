@@ -101,10 +101,9 @@ export function createWatchPartyService(services: PartyServices) {
     playback.applySnapshot(snapshot);
     // After a lost connection, an empty list matters too: playback may no longer be paused for stalled members.
     const userIds = asArray(snapshot.stalledUserIds);
-    // The backend has ignored a stall that was reported offline, so `timedOut` makes the player report it again. If the
-    // room is still waiting for this member, the player keeps its report, and later withdraws it.
-    const timedOut = rejoin && !userIds.includes(localUserId ?? '');
-    if (rejoin || userIds.length > 0) playback.listeners['room:stall_state']?.({ userIds, timedOut });
+    // The backend ignores stalls that are reported offline. `timedOut` gives the film a few seconds to load before the
+    // player reports its stall again.
+    if (rejoin || userIds.length > 0) playback.listeners['room:stall_state']?.({ userIds, timedOut: rejoin });
     emit('ROOM_JOINED', { ...snapshot, source: snapshot.source ? sanitizeWireSource(snapshot.source) : null, rejoin });
   }
 

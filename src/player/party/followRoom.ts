@@ -88,10 +88,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
 
   function onStallState({ userIds, timedOut, holdPosition }: EventPayload<'room:stall_state'>): void {
     core.status.setState({ stalledUserIds: userIds });
-    if (timedOut) {
-      state.stallReported = false;
-      state.stallNotBefore = monotonicNow() + STALL_REREPORT_AFTER_TIMEOUT_MS;
-    }
+    if (timedOut) state.stallNotBefore = monotonicNow() + STALL_REREPORT_AFTER_TIMEOUT_MS;
     const { hold } = state;
     if (userIds.length > 0) {
       if (core.showsRoomTitle()) holdAt(holdPosition);

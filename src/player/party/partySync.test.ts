@@ -154,9 +154,14 @@ test('a film that runs 1 % slow is kept in sync without a seek, and reported onc
   ]);
 });
 
-test('the room waits for a member who stalls, but not forever', async () => {
+test('the room waits for a member who stalls, even after a seek, but not forever', async () => {
   const { pass, a, b, distance } = await watching();
   b.film.starved = true;
+  await pass(6000);
+  expect([a.isPaused(), a.status().stalledUserIds]).toEqual([true, ['ben']]);
+  a.transport.seekTo(2000);
+  await pass(2000);
+  expect(a.status().stalledUserIds).toEqual([]);
   await pass(6000);
   expect([a.isPaused(), a.status().stalledUserIds]).toEqual([true, ['ben']]);
   b.film.starved = false;
@@ -198,6 +203,19 @@ test('a stalled guest who changes networks holds up the room only until the film
   b.film.starved = false;
   await pass(3000);
   expect([a.isPaused(), b.isPaused()]).toEqual([false, false]);
+});
+
+test('a film that stalls while its device rejoins holds up the room only until it has loaded', async () => {
+  for (const stallsEarlierMs of [200, 300, 400, 500]) {
+    const { pass, guest, a, b } = await watching();
+    b.film.starved = true;
+    await pass(stallsEarlierMs);
+    guest.switchNetwork();
+    await pass(6000);
+    b.film.starved = false;
+    await pass(4000);
+    expect([a.isPaused(), b.isPaused()]).toEqual([false, false]);
+  }
 });
 
 test('a member who joins while the others load starts with them', async () => {

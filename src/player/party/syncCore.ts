@@ -79,7 +79,6 @@ const initialSyncState = () => ({
   hostOnTimeline: true,
   hold: null as { position: number; wasPaused: boolean } | null,
   stuck: initialStuckState(0, 0),
-  stallReported: false,
   stallNotBefore: null as number | null,
   measure: null as Measure | null,
   /** Whether the guest's player has been moved to the room's position since it opened. */

@@ -51,10 +51,9 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
     const { stuck, stuckSince } = state.stuck;
     const paused = playback.getPaused();
     stallTimes = recentStallTimes(stallTimes, now, false);
-    if (state.stallReported) {
+    if (service.isStallReported()) {
       const [ahead, need] = [core.bufferedAheadOf(position), stallRecoveryAheadSec(stallTimes.length)];
       if (core.isWaiting() || (paused && ahead < need)) return;
-      state.stallReported = false;
       wpLog('stall_report', { stalled: false, ahead: roundToDigits(ahead, 1), need });
       service.emitStall(false);
       return;
@@ -62,7 +61,6 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
     const since = stuck ? Math.min(stuckSince ?? now, bufferingSince ?? now) : bufferingSince;
     const { lastCorrectionAt, stallNotBefore: notBefore } = state;
     if (paused || !shouldReportStall({ now, bufferingSince: since, lastCorrectionAt, notBefore })) return;
-    state.stallReported = true;
     state.stalls += 1;
     stallTimes = recentStallTimes(stallTimes, now, true);
     wpLog('stall_report', { stalled: true, cause: stuck ? 'stuck' : 'buffering', pos: roundToDigits(position, 1) });
@@ -149,7 +147,6 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
 
   return () => {
     timer.cancel();
-    state.stallReported = false;
     applySyncRate(1);
     service.resetStallReporting();
   };
