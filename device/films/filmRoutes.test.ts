@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readFile, symlink, writeFile } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
@@ -11,7 +11,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { findProgram } from '../../server/findProgram.mjs';
 import { startTestCompanion } from '../testCompanion';
 import { Film } from './film';
-import type { FilmOpened, FilmRequest, FilmTraffic } from './wire';
+import { FEED_FRAME, FEED_HEAD_BYTES, type FilmOpened, type FilmRequest, type FilmTraffic } from './wire';
 
 const { origin, home, ask, startHost, stop } = await startTestCompanion();
 afterAll(stop);
@@ -491,6 +491,29 @@ test.each([
   const address = await openFilm(await startHost((_, response) => response.end(film.replace(plain, odd), 'latin1')));
   const feed = await (await askFilm(address, 'feed', { audio: { stream: 0 } })).text();
   expect(feed.slice(feed.lastIndexOf('{'))).toBe('{"kind":"end","failed":false}');
+});
+
+test('when the connection breaks in the middle of a frame, only whole frames of an MP4 are passed on', async () => {
+  const path = join(home, 'film.mp4');
+  const picture = ['-f', 'lavfi', '-i', 'testsrc2=d=4', '-c:v', 'libx264', '-pix_fmt', 'yuv420p'];
+  execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...picture, '-movflags', '+faststart', path]);
+  const film = await readFile(path);
+  const host = await startHost((_, response) => {
+    response.writeHead(200, { 'content-length': film.length, 'accept-ranges': 'none' });
+    response.write(film.subarray(0, film.length / 2), () => response.destroy());
+  });
+  const request = { video: { stream: 0, convert: false } };
+  const feed = Buffer.from(await (await askFilm(await openFilm(`${host}/film.mp4`), 'feed', request)).arrayBuffer());
+  const media: Buffer[] = [];
+  for (let at = 0; at < feed.length; ) {
+    const end = at + FEED_HEAD_BYTES + feed.readUInt32BE(at + 1);
+    if (feed[at] === FEED_FRAME.media) media.push(feed.subarray(at + FEED_HEAD_BYTES, end));
+    at = end;
+  }
+  const decode = ['-loglevel', 'error', '-i', '-', '-f', 'framecrc', '-'];
+  const decoded = spawnSync(findProgram('ffmpeg')!, decode, { input: Buffer.concat(media), encoding: 'utf8' });
+  expect(decoded.stderr).toBe('');
+  expect(decoded.stdout.match(/^0,/gm)?.length).toBeGreaterThan(25);
 });
 
 test('reading the index stops when the host sends an endless response', async () => {

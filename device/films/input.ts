@@ -48,5 +48,9 @@ export function inputFrom(film: Film, contents: FilmContents, from: number): Tim
     };
   }
   const seek = from > 0 ? ['-noaccurate_seek', '-ss', from.toFixed(3)] : [];
-  return { arguments: [...quiet, '-copyts', '-start_at_zero', ...seek, ...inputArguments(film, kind)], zero: 0 };
+  // After a lost connection, ffmpeg would output the truncated last frame of an MP4, which browsers can't decode. For an
+  // MPEG-TS, the option would also drop intact frames.
+  const dropTruncated = contents.container.includes('mp4') ? ['-fflags', '+discardcorrupt'] : [];
+  const timing = ['-copyts', '-start_at_zero', ...dropTruncated, ...seek];
+  return { arguments: [...quiet, ...timing, ...inputArguments(film, kind)], zero: 0 };
 }
