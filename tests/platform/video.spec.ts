@@ -187,6 +187,25 @@ test('many seeks in a row end at the last position', async ({ player, films }) =
   await reported(player, 'onSeek', '{"seekTime":8.5}');
 });
 
+test('the browser still plays a film by itself if a busy page notices late that a seek has ended', async ({
+  player,
+  films,
+}) => {
+  await open(player, films, 'exo', 'films/film.mp4', { rate: 2 });
+  await expectPlayingAfter(player);
+  const address = await player.locator('video').evaluate((video: HTMLVideoElement) => {
+    const beBusy = () => {
+      const end = performance.now() + 1500;
+      while (performance.now() < end);
+    };
+    video.addEventListener('seeking', beBusy, { once: true });
+    return video.src;
+  });
+  await seek(player, 6);
+  await expectPlayingAfter(player, 11);
+  await expect(player.locator('video')).toHaveJSProperty('src', address);
+});
+
 for (const engine of ['exo', 'mpv']) {
   test(`a film longer than its stated duration doesn't end there on ${engine}`, async ({ player, films }, info) => {
     const film = await readFile(join(films.folder, 'film.webm'));

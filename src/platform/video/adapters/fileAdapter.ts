@@ -50,6 +50,8 @@ export function playFile(
   let method: 'browser' | 'copy' | 'convert' = engine === 'exo' ? 'browser' : 'copy';
   /** The start position or the last seek. Until the browser has loaded the file, its `currentTime` is meaningless. */
   let requestedTime = startAt;
+  /** When the last seek was requested, in milliseconds. */
+  let soughtAt = performance.now();
   let hasLoaded = false;
   /** Whether the video is converted at half size, because full size was too slow. */
   let isHalved = false;
@@ -208,7 +210,9 @@ export function playFile(
 
   async function onLoadedData(): Promise<void> {
     // The browser skips the beginning of some Matroska files, up to the start of their sound.
-    const hasJumpedAhead = method === 'browser' && element.currentTime > requestedTime + LATE_SOUND_S;
+    // On a busy computer, this runs late, when the film has already played on.
+    const playedS = element.paused ? 0 : ((performance.now() - soughtAt) / 1000) * element.playbackRate;
+    const hasJumpedAhead = method === 'browser' && element.currentTime > requestedTime + playedS + LATE_SOUND_S;
     // The probe may lead to another method or to a failure. Both should happen before a picture is shown.
     await Promise.race([probe, new Promise((resolve) => setTimeout(resolve, PROBE_WAIT_MS))]);
     if (ends.signal.aborted || element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return;
@@ -252,6 +256,7 @@ export function playFile(
   return {
     seek(time) {
       requestedTime = time;
+      soughtAt = performance.now();
       if (feed) feed.seek(time);
       else if (engine === 'mpv') controller.restartAt(time);
       else if (element.readyState > HTMLMediaElement.HAVE_NOTHING && cannotSeek()) {
