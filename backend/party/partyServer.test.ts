@@ -1,4 +1,4 @@
-import type { Socket } from 'socket.io-client';
+import { io, type Socket } from 'socket.io-client';
 import { afterAll, expect, test, vi } from 'vitest';
 import { serve } from '../../server/serve';
 import { backendClient } from '../../tests/backend';
@@ -152,6 +152,34 @@ test('a host can rejoin right after hundreds of queued positions', async () => {
   const { host, code } = await playingRoom();
   for (let sent = 0; sent < 300; sent++) host.socket.emit('room:sync', { position: 50, paused: false, hostTs: 1 });
   expect(await host.join(code)).toMatchObject({ room: { roomCode: code } });
+});
+
+test('a connection that sends thousands of messages at once is closed', async () => {
+  const { socket } = await arrive();
+  const closed = new Promise((resolve) => socket.once('disconnect', resolve));
+  for (let count = 0; count < 3000; count++) socket.emit('keepalive');
+  expect(await closed).toMatch(/^transport/);
+});
+
+test('a member who no longer reads is disconnected, and the start stops waiting for them', async () => {
+  const [host, guest, silent] = await Promise.all([arrive(), arrive(), arrive()]);
+  const code = await open(host, { friendsOnly: false });
+  const auth = { token: silent.account.tokens.accessToken };
+  const socket = io(address, { forceNew: true, transports: ['polling'], auth });
+  sockets.push(socket);
+  await socket.emitWithAck('room:join', { code });
+  await guest.join(code);
+  const { engine } = socket.io;
+  Object.assign(engine.transport, { doPoll: () => {} });
+  for (let count = 0; count < 1900; count++) socket.emit('time:sync', 0, () => {});
+  await new Promise<void>((resolve) => engine.once('drain', resolve));
+  await host.send('room:start_at', { position: 0 });
+  for (let position = 0; position < 150; position++) host.socket.emit('room:seek', { position });
+  await host.newEvents();
+  const events = await guest.newEvents();
+  const [lost, ...later] = events.slice(events.findIndex(([event]) => event === 'room:present_state'));
+  expect(lost).toEqual(['room:present_state', { userId: silent.id, present: false }]);
+  expect(JSON.stringify(later)).not.toContain(silent.id);
 });
 
 test('a reloaded page is invited back, though its old connection still looks open', async () => {

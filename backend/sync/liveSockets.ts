@@ -10,6 +10,25 @@ interface Connected extends SessionRef {
 export type LiveSocket = Socket<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, Connected>;
 export type LiveSockets = ReturnType<typeof createLiveSockets>;
 
+/** More than a device sends within ten seconds, or leaves unread until the connection times out. */
+const MAX_MESSAGES = 2000;
+
+/** Closes a connection that sends too many messages or doesn't read. It could block the backend or fill its memory. */
+function limitMessages(connection: LiveSocket['conn']): void {
+  let [since, received, unread] = [0, 0, 0];
+  connection.on('packet', () => {
+    if (Date.now() - since > 10_000) [since, received] = [Date.now(), 0];
+    if (++received > MAX_MESSAGES) connection.close(true);
+  });
+  connection.on('packetCreate', () => {
+    // Deferred, since a watch party can't lose a member while it is sending to all of them.
+    if (++unread > MAX_MESSAGES) process.nextTick(() => connection.close(true));
+  });
+  connection.on('drain', () => {
+    unread = 0;
+  });
+}
+
 export function createLiveSockets(admits: OriginCheck) {
   let server: Server<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, Connected> | undefined;
 
@@ -27,6 +46,7 @@ export function createLiveSockets(admits: OriginCheck) {
         pingTimeout: 10_000,
         allowRequest: ({ headers }, decide) => decide(null, admits(headers)),
       });
+      server.engine.on('connection', limitMessages);
       server.use(async (socket, next) => {
         const { token, deviceId } = socket.handshake.auth;
         try {
@@ -42,14 +62,16 @@ export function createLiveSockets(admits: OriginCheck) {
         next();
       });
       // Party and sync sockets use the same URL. Only sync sockets have a `deviceId`.
-      server.on('connection', (socket) => socket.data.deviceId === null && serveParty(socket));
+      server.on('connection', (socket) => {
+        const { accountId, deviceId } = socket.data;
+        if (deviceId === null) serveParty(socket);
+        else socket.join([accountId, `device ${deviceId}`]);
+      });
     },
 
-    /** Sends to the sync sockets of the account's devices, except the device `except`. */
+    /** Sends to the sync sockets of the account's devices, except the device `except`. All queue the same copy. */
     send(accountId: string, event: string, payload: unknown, { except = null }: { except?: string | null } = {}) {
-      for (const socket of socketsOf(accountId)) {
-        if (socket.data.deviceId !== null && socket.data.deviceId !== except) socket.emit(event, payload);
-      }
+      server?.to(accountId).except(`device ${except}`).emit(event, payload);
     },
 
     endSession({ accountId, sessionId }: SessionRef) {
