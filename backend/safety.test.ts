@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { request } from 'node:http';
 import { afterEach, expect, test } from 'vitest';
 import type { AccountDevice } from '../tests/backend';
 import { startTestBackend } from './testBackend';
@@ -250,6 +252,24 @@ test('unconfirmed accounts cannot exceed their limits, nor block registration', 
   const { email, password } = await create();
   await client.signIn(email, password);
   await expect(others[0]!.addDevice()).rejects.toThrow('401');
+});
+
+test('requests that arrive together cannot exceed the limit of an unconfirmed account', async () => {
+  const { tokens, profileId } = await client.createAccount({ confirmed: false });
+  const body = JSON.stringify({ profileId, library: [{ imdbId: 'tt1', type: 'movie', tags: Array(20_000).fill([]) }] });
+  const headers = {
+    authorization: `Bearer ${tokens.accessToken}`,
+    'content-length': body.length,
+    expect: '100-continue',
+  };
+  const requests = Array.from({ length: 5 }, () => request(`${address}/sync/library`, { method: 'POST', headers }));
+  for (const sent of requests) sent.flushHeaders();
+  // The backend gets the headers of all requests before the first body.
+  await Promise.all(requests.map((sent) => once(sent, 'continue')));
+  for (const sent of requests) sent.write(body.slice(0, -1));
+  await client.call('GET', '/config/season');
+  const responses = requests.map(async (sent) => (await once(sent.end('}'), 'response'))[0].statusCode);
+  expect((await Promise.all(responses)).sort()).toEqual([200, 507, 507, 507, 507]);
 });
 
 test('an account that is full of long notes has space again once they are emptied', async () => {

@@ -26,6 +26,19 @@ export function createStorageQuota(store: Store, accounts: Accounts, profiles: P
 
   const sizeOfUnconfirmed = () => accounts.unconfirmed().reduce((sum, { id }) => sum + sizeOf(id), 0);
 
+  function checkSpace(accountId: string, method: string, isSmall: boolean): void {
+    if (method === 'GET') return;
+    const forRemovals = method === 'DELETE' ? FOR_REMOVALS : 0;
+    const most = OF_ONE_ACCOUNT + (forRemovals || (isSmall ? FOR_SMALL_CHANGES : 0));
+    if (sizeOf(accountId) > most) throw httpError(507, 'thisAccountIsFullRemoveSomething');
+    if (accounts.get(accountId).emailVerified) return;
+    // Rejects large bodies, since anyone could send many at once and fill the backend's memory.
+    if (!isSmall) throw httpError(413, 'requestBodyTooLarge');
+    const isFull =
+      sizeOf(accountId) > OF_ONE_UNCONFIRMED + forRemovals || sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + forRemovals;
+    if (isFull) throw httpError(507, 'theServerCouldNotSaveThis');
+  }
+
   return {
     /**
      * Call this before creating an account. If unconfirmed accounts take too much space, the largest are deleted, so
@@ -47,22 +60,14 @@ export function createStorageQuota(store: Store, accounts: Accounts, profiles: P
       (requireSession: RequireAccount): RequireAccount =>
       (context, next) =>
         requireSession(context, async () => {
-          const { method } = context.req;
-          const { accountId } = context.var.caller;
-          if (method !== 'GET') {
-            const isSmall = isSmallBody(context);
-            const forRemovals = method === 'DELETE' ? FOR_REMOVALS : 0;
-            const most = OF_ONE_ACCOUNT + (forRemovals || (isSmall ? FOR_SMALL_CHANGES : 0));
-            if (sizeOf(accountId) > most) throw httpError(507, 'thisAccountIsFullRemoveSomething');
-            if (!accounts.get(accountId).emailVerified) {
-              // Rejects large bodies, since anyone could send many at once and fill the backend's memory.
-              if (!isSmall) throw httpError(413, 'requestBodyTooLarge');
-              const isFull =
-                sizeOf(accountId) > OF_ONE_UNCONFIRMED + forRemovals ||
-                sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + forRemovals;
-              if (isFull) throw httpError(507, 'theServerCouldNotSaveThis');
-            }
-          }
+          const { caller, requireOpenSession } = context.var;
+          const check = () => checkSpace(caller.accountId, context.req.method, isSmallBody(context));
+          check();
+          // Checks again when the body has arrived, since many requests may have passed the first check together.
+          context.set('requireOpenSession', () => {
+            requireOpenSession();
+            check();
+          });
           await next();
         }),
   };

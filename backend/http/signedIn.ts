@@ -12,7 +12,10 @@ export interface Caller extends SessionRef {
 export interface SignedInEnv {
   Variables: {
     caller: Caller;
-    /** Throws if the caller's session has ended, for example because the account was deleted. */
+    /**
+     * Throws if the caller's session has ended, for example because the account was deleted. On routes that may store
+     * data, also throws if the account is full.
+     */
     requireOpenSession: () => void;
   };
 }
