@@ -126,6 +126,8 @@ test('each error response names its reason', async () => {
     [main, 'DELETE', '/profiles/pin', { accountPassword: 'W' }, 403, 'thatAccountPasswordIsIncorrect'],
     [main, 'GET', '/sync/snapshot?profileId=none', undefined, 404, 'profileNotFound'],
     [main, 'DELETE', '/user/library/tt1', undefined, 404, 'itemNotInLibrary'],
+    [main, 'DELETE', `/user/library/${'1'.repeat(9000)}`, undefined, 404, 'itemNotInLibrary'],
+    [main, 'PATCH', `/user/library/${'1'.repeat(9000)}/watched`, { watched: true }, 404, 'itemNotInLibrary'],
     [main, 'DELETE', '/user/history/', undefined, 400, 'invalidImdbId'],
     [
       main,
@@ -264,6 +266,13 @@ test('a write reaches the other devices within a second, and not the one it came
   await tablet.request('PATCH', `/profiles/${profileId}`, { name: 'Renamed' });
   await back;
   expect(echoes).toHaveLength(1);
+});
+
+test('an event never contains more than the beginning of a long device id', async () => {
+  const phone = await client.createAccount();
+  const event = onReceived(await (await phone.addDevice()).connect(), 'profile');
+  await phone.call('PATCH', '/profiles/theme', { themeId: 'aurora' }, { 'X-Device-Id': 'd'.repeat(9000) });
+  expect(JSON.stringify(await event).length).toBeLessThan(1000);
 });
 
 test('settings reach a device at once, even after it sent a request for another profile', async () => {

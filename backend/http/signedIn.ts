@@ -22,13 +22,16 @@ export interface SignedInEnv {
 
 export type RequireAccount = MiddlewareHandler<SignedInEnv>;
 
+/** Several times the length of the app's IDs. Every event to the account's other devices contains the ID. */
+export const MAX_DEVICE_ID_LENGTH = 100;
+
 export function createRequireAccount(sessions: Sessions): RequireAccount {
   return async (context, next) => {
     const [scheme, token] = (context.req.header('authorization') ?? '').split(' ');
     if (scheme?.toLowerCase() !== 'bearer' || !token) throw httpError(401, 'noAuthenticationTokenProvided');
     context.set('caller', {
       ...(await sessions.check(token)),
-      deviceId: context.req.header('x-device-id') ?? null,
+      deviceId: context.req.header('x-device-id')?.slice(0, MAX_DEVICE_ID_LENGTH) ?? null,
       profileId: context.req.header('x-profile-id') ?? null,
     });
     context.set('requireOpenSession', () => sessions.requireOpen(context.var.caller));

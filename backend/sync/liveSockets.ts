@@ -2,6 +2,7 @@ import type { Server as HttpServer } from 'node:http';
 import { type DefaultEventsMap, Server, type Socket } from 'socket.io';
 import type { SessionRef, Sessions } from '../accounts/sessions';
 import type { OriginCheck } from '../http/originCheck';
+import { MAX_DEVICE_ID_LENGTH } from '../http/signedIn';
 
 interface Connected extends SessionRef {
   deviceId: string | null;
@@ -51,7 +52,7 @@ export function createLiveSockets(admits: OriginCheck) {
         const { token, deviceId } = socket.handshake.auth;
         try {
           Object.assign(socket.data, await sessions.check(String(token)), {
-            deviceId: typeof deviceId === 'string' ? deviceId : null,
+            deviceId: typeof deviceId === 'string' ? deviceId.slice(0, MAX_DEVICE_ID_LENGTH) : null,
           });
         } catch {
           // Rejecting the handshake would stop the device from reconnecting, though it may only need a fresh token.

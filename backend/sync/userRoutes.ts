@@ -1,4 +1,5 @@
 import { Hono } from 'hono';
+import * as v from 'valibot';
 import { type Accounts, publicAccount } from '../accounts/accounts';
 import { type Clock, clientTime, parseTime } from '../clock';
 import { checked, readBody } from '../http/body';
@@ -49,6 +50,11 @@ export function userRoutes(services: UserServices) {
   routes.get('/library/calendar-hidden', (context) => {
     profileOf(context);
     return respond(context, { imdbIds: [] });
+  });
+  // The app sends a removal again until it succeeds or gets this error.
+  routes.use('/library/:imdbId/*', async ({ req }, next) => {
+    if (!v.is(TitleId, req.param('imdbId'))) throw httpError(404, 'itemNotInLibrary');
+    await next();
   });
   routes.delete('/library/:imdbId', async (context) => {
     const madeAt = parseTime((await readBody(context, Dated)).clientUpdatedAt);
