@@ -186,7 +186,17 @@ for (const [state, notice] of [
 
 test("data that the user clears in the browser isn't restored by the next write", async ({ context, baseURL }) => {
   const page = await openDevicePage(context);
-  await page.evaluate(() => device.keyValueStore.set('list', 'private'));
+  await page.evaluate(async () => {
+    const opened = indexedDB.open('kinzo-store-1');
+    await new Promise((resolve) => (opened.onsuccess = resolve));
+    // An endless transaction, which keeps the store's own write pending until the data is cleared.
+    const table = opened.result.transaction('values', 'readwrite').objectStore('values');
+    const readAgain = () => {
+      table.count().onsuccess = readAgain;
+    };
+    readAgain();
+    device.keyValueStore.set('list', 'private');
+  });
   const browser = await context.newCDPSession(page);
   await browser.send('Storage.clearDataForOrigin', { origin: baseURL, storageTypes: 'all' });
   await page.evaluate(() => device.keyValueStore.set('place', 'private'));

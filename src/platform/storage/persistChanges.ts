@@ -1,9 +1,6 @@
 import { retryUntilSaved } from './fullDisk';
 import type { StoreDatabase, StoredValue } from './storeDatabase';
 
-/** Whether a write failed because the browser had closed the database, which doesn't mean that the disk is failing. */
-const wasClosed = (reason: unknown) => reason instanceof DOMException && reason.name === 'InvalidStateError';
-
 /**
  * Writes every change of `values` to the database. Values that can't be written stay in memory and are retried until
  * they can.
@@ -16,27 +13,22 @@ export function persistChanges(
   const changed = new Set<string>();
   const refused = new Map<string, unknown>();
   let isRecovering = false;
-  /** Whether a write has failed since everything was last saved. Failures due to a closed database don't count. */
-  let isDiskFailing = false;
 
   async function save(keys: string[]): Promise<void> {
-    for (const [key, reason] of await connection.save(keys, (name) => values.get(name))) {
-      refused.set(key, reason);
-      isDiskFailing ||= !wasClosed(reason);
-    }
+    for (const [key, reason] of await connection.save(keys, (name) => values.get(name))) refused.set(key, reason);
   }
 
   /** Retries on a new connection, since after a failed write the browser may accept no more on the old one. */
   async function saveAgain(): Promise<void> {
     const opened = await reconnect();
-    if (opened.isNew && !isDiskFailing) {
+    if (opened.isNew) {
       // The user has cleared the site's data, and nothing may write it back before the page reloads.
       location.reload();
       await new Promise(() => {});
     }
     connection.close();
     connection = opened;
-    const missing = opened.isNew ? [...values.keys()] : [...refused.keys()];
+    const missing = opened.replacesDamaged ? [...values.keys()] : [...refused.keys()];
     refused.clear();
     await save(missing);
     const [reason] = refused.values();
@@ -49,7 +41,6 @@ export function persistChanges(
     do await retryUntilSaved(saveAgain);
     while (refused.size > 0);
     isRecovering = false;
-    isDiskFailing = false;
   }
 
   function saveChanged(): void {

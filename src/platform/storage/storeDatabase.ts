@@ -16,6 +16,8 @@ type ReadValue = (key: string) => StoredValue | undefined;
 interface Connection {
   /** Whether the database was just created: on the first start, or after the user has cleared the site's data. */
   isNew: boolean;
+  /** Whether the browser has just created the database in place of a damaged one. */
+  replacesDamaged: boolean;
   /**
    * Saves what `read` returns for `keys`; undefined removes the key. Survives the page closing right after the call.
    * Returns the keys that could not be saved, each with the error.
@@ -70,21 +72,24 @@ const listDatabases = () =>
 
 async function openDatabase(name: string, onClosed: () => void) {
   let isNew = false;
+  let replacesDamaged = false;
   const database = await openDB(name, undefined, {
     upgrade(made, _from, _to, _transaction, event) {
-      isNew = true;
       // Chromium deletes a damaged database by itself, and reports it only here.
       const { dataLoss, dataLossMessage } = event as { dataLoss?: string; dataLossMessage?: string };
-      if (dataLoss === 'total') console.error(`[store] what was saved is lost: ${dataLossMessage}`);
+      replacesDamaged = dataLoss === 'total';
+      isNew = !replacesDamaged;
+      if (replacesDamaged) console.error(`[store] what was saved is lost: ${dataLossMessage}`);
       made.createObjectStore(TABLE);
     },
     terminated: onClosed,
   });
-  return { database, isNew };
+  return { database, isNew, replacesDamaged };
 }
 
-const connectionOf = ({ database, isNew }: Awaited<ReturnType<typeof openDatabase>>): Connection => ({
+const connectionOf = ({ database, isNew, replacesDamaged }: Awaited<ReturnType<typeof openDatabase>>): Connection => ({
   isNew,
+  replacesDamaged,
   save: (keys, read) => save(database, keys, read),
   close: () => database.close(),
 });
