@@ -135,7 +135,8 @@ export function createPartyPlayback(services: PlaybackServices) {
     'room:stall_state'(stall) {
       const [userIds, timedOut] = [asArray(stall.userIds), stall.timedOut === true];
       const { holdPosition = Number.NaN } = stall;
-      stallReported = userIds.includes(services.myUserId() ?? '');
+      // A report that is still on its way is missing from the list. After a timeout, the film may be reported again.
+      stallReported = userIds.includes(services.myUserId() ?? '') || (stallReported && !timedOut);
       wpLog('stall_state', { holding: userIds.length, timedOut });
       emit('STALL_STATE', { userIds, timedOut, ...(Number.isFinite(holdPosition) && { holdPosition }) });
     },

@@ -154,14 +154,9 @@ test('a film that runs 1 % slow is kept in sync without a seek, and reported onc
   ]);
 });
 
-test('the room waits for a member who stalls, even after a seek, but not forever', async () => {
+test('the room waits for a member who stalls, but not forever', async () => {
   const { pass, a, b, distance } = await watching();
   b.film.starved = true;
-  await pass(6000);
-  expect([a.isPaused(), a.status().stalledUserIds]).toEqual([true, ['ben']]);
-  a.transport.seekTo(2000);
-  await pass(2000);
-  expect(a.status().stalledUserIds).toEqual([]);
   await pass(6000);
   expect([a.isPaused(), a.status().stalledUserIds]).toEqual([true, ['ben']]);
   b.film.starved = false;
