@@ -22,6 +22,7 @@ import { bestVideo, browserDecodes, canPlayNatively, hasTimestampOffset, LATE_SO
 
 /** Longest wait for the probe's result once the browser can play the file. */
 const PROBE_WAIT_MS = 3000;
+const SEEK_CHECK_MS = 100;
 /** A feed that breaks off is restarted, unless the last one broke off within this many seconds of the same position. */
 const RESTART_DISTANCE_S = 10;
 /**
@@ -50,8 +51,12 @@ export function playFile(
   let method: 'browser' | 'copy' | 'convert' = engine === 'exo' ? 'browser' : 'copy';
   /** The start position or the last seek. Until the browser has loaded the file, its `currentTime` is meaningless. */
   let requestedTime = startAt;
-  /** When the last seek was requested, in milliseconds. */
-  let soughtAt = performance.now();
+  /** The film may have played since then: when the last seek was requested, plus how long it waited for the host. */
+  let mayPlaySince = performance.now();
+  // Adds nothing while the page is blocked, since it can't tell then whether the seek is still running.
+  const seekClock = setInterval(() => {
+    if (element.seeking) mayPlaySince += SEEK_CHECK_MS;
+  }, SEEK_CHECK_MS);
   let hasLoaded = false;
   /** Whether the video is converted at half size, because full size was too slow. */
   let isHalved = false;
@@ -211,7 +216,7 @@ export function playFile(
   async function onLoadedData(): Promise<void> {
     // The browser skips the beginning of some Matroska files, up to the start of their sound.
     // On a busy computer, this runs late, when the film has already played on.
-    const playedS = element.paused ? 0 : ((performance.now() - soughtAt) / 1000) * element.playbackRate;
+    const playedS = element.paused ? 0 : ((performance.now() - mayPlaySince) / 1000) * element.playbackRate;
     const hasJumpedAhead = method === 'browser' && element.currentTime > requestedTime + playedS + LATE_SOUND_S;
     // The probe may lead to another method or to a failure. Both should happen before a picture is shown.
     await Promise.race([probe, new Promise((resolve) => setTimeout(resolve, PROBE_WAIT_MS))]);
@@ -256,7 +261,7 @@ export function playFile(
   return {
     seek(time) {
       requestedTime = time;
-      soughtAt = performance.now();
+      mayPlaySince = performance.now();
       if (feed) feed.seek(time);
       else if (engine === 'mpv') controller.restartAt(time);
       else if (element.readyState > HTMLMediaElement.HAVE_NOTHING && cannotSeek()) {
@@ -288,6 +293,7 @@ export function playFile(
     },
     close() {
       ends.abort();
+      clearInterval(seekClock);
       feed?.close();
     },
   };
