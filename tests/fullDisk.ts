@@ -21,13 +21,17 @@ export async function simulateDisk(context: BrowserContext): Promise<void> {
     const { put } = IDBObjectStore.prototype;
     IDBObjectStore.prototype.put = function (...args) {
       const request = put.apply(this, args);
-      const { db } = this.transaction;
-      if (state() === 'full') {
-        this.transaction.abort();
-        db.close();
-        setTimeout(() => db.dispatchEvent(new Event('close')));
-      } else if (state() && this.name === 'values') this.transaction.abort();
+      if (state() === (this.name === 'values' ? 'refusing' : 'full')) this.transaction.abort();
       return request;
+    };
+    const { commit } = IDBTransaction.prototype;
+    IDBTransaction.prototype.commit = function () {
+      if (state() !== 'full') return commit.apply(this);
+      // Only the database gets an event, not the transaction.
+      this.onabort = null;
+      this.abort();
+      this.db.close();
+      setTimeout(() => this.db.dispatchEvent(new Event('close')));
     };
   });
 }

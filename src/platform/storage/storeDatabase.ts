@@ -133,10 +133,16 @@ function write(database: IDBPDatabase, keys: string[], read: ReadValue): Promise
     // Deletes the remaining parts of a longer previous value. IndexedDB sorts `[]` after all part numbers.
     table.delete(IDBKeyRange.bound([key, part], [key, []]));
   }
-  const done = new Promise<void>((resolve, reject) => {
-    transaction.oncomplete = () => resolve();
-    transaction.onabort = () => reject(transaction.error);
+  return new Promise<void>((resolve, reject) => {
+    const settle = ({ type }: Event) => {
+      transaction.db.removeEventListener('close', settle);
+      if (type === 'complete') resolve();
+      else reject(transaction.error);
+    };
+    transaction.oncomplete = settle;
+    transaction.onabort = settle;
+    // If Chromium closes the database during a commit, as on a full disk, the transaction itself gets no event.
+    transaction.db.addEventListener('close', settle);
+    transaction.commit();
   });
-  transaction.commit();
-  return done;
 }
