@@ -50,8 +50,8 @@ test('a discovered Jellyfin server can be linked by password, signed in again by
   await expectAlert(page, 'This is an Emby server. Use Connect an Emby server.');
   await expectAccessible(page);
   await button(page, /^Living Room Jellyfin/).click();
-  // Keeps the browser from filling in the password of the Kinzo account.
-  await expect(field(page, 'Password')).toHaveAttribute('autocomplete', 'new-password');
+  // Otherwise the browser would fill in the saved Kinzo password, or offer to replace it with the server’s.
+  await expect(field(page, 'Password')).not.toHaveAttribute('type', 'password');
   await field(page, 'User name').fill('ada');
   await field(page, 'Password').fill('wrong');
   await page.keyboard.press('Enter');

@@ -2,6 +2,7 @@ import { type ComponentRef, useRef, useState } from 'react';
 import { Pressable, Text, type TextInput, View } from 'react-native';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
+import { MASKED_TEXT } from '#/platform/views/viewStyles';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { FormField } from '#/ui/form/FormField';
 import { KeyRound, LogIn, Plus, Smartphone } from '#/ui/icons/icons';
@@ -124,9 +125,9 @@ export function SignInStep({ link, server, credentials, onChange }: SignInStepPr
           ref={passwordField}
           label=""
           aria-label={t('Password')}
-          secureTextEntry
-          // Otherwise, browsers would fill in the user's Kinzo password, which would go to the server.
-          autoComplete="new-password"
+          // Not a password field: the browser would fill in the saved Kinzo password, or offer to replace it.
+          style={MASKED_TEXT}
+          autoComplete="off"
           readOnly={isBusy}
           value={password}
           onChangeText={(text) => onChange({ password: text })}
