@@ -5,6 +5,7 @@ import { useAuth } from '#/core/session/AuthProvider';
 import { SignInCancelledError } from '#/core/session/authService';
 import { guestSession } from '#/core/session/guestSession';
 import { t } from '#/i18n/messages';
+import { offerToSavePassword } from '#/platform/input/savedPasswords';
 import { openLink } from '#/platform/links';
 import { WIDE_HOVER_EFFECT } from '#/platform/views/viewStyles';
 import { Wordmark } from '#/ui/brand/Wordmark';
@@ -66,6 +67,7 @@ export function AuthScreen() {
             profileName: form.profileName.trim() || undefined,
           })
         : await login(credentials, () => agreesToReplace(credentials.email));
+      offerToSavePassword();
       const { password: _, ...names } = form;
       const codeScreen = { name: 'EmailVerification', params: isNewAccount ? names : undefined } as const;
       navigation.reset({ index: 0, routes: [user.emailVerified === false ? codeScreen : { name: 'ProfileSelect' }] });
