@@ -49,8 +49,10 @@ export function createPartyPlayback(services: PlaybackServices) {
   let isBroadcasting = false;
   let gate = OPEN_GATE;
   let readyReported = false;
-  /** Whether the room waits for this member, or was asked to. */
+  /** Whether this member's latest report says that the film has stalled. */
   let stallReported = false;
+  /** Whether the room waits for this member, by its own list. */
+  let isAwaited = false;
   /** The room's last known position, for a player that opens late. */
   let lastJoinState: PartyPlaybackState | null = null;
   let lastReadyCheck = '';
@@ -70,8 +72,9 @@ export function createPartyPlayback(services: PlaybackServices) {
   }
 
   function emitStall(stalled: boolean, position = Number.NaN): void {
-    if (stalled === stallReported) return;
+    if (stalled === (stallReported || isAwaited)) return;
     stallReported = stalled;
+    isAwaited = false;
     const hasPosition = stalled && Number.isFinite(position) && position >= 0;
     send('room:stall', { stalled, ...(hasPosition && { position: Math.round(position * 1000) / 1000 }) });
   }
@@ -135,8 +138,10 @@ export function createPartyPlayback(services: PlaybackServices) {
     'room:stall_state'(stall) {
       const [userIds, timedOut] = [asArray(stall.userIds), stall.timedOut === true];
       const { holdPosition = Number.NaN } = stall;
-      // A report that is still on its way is missing from the list. After a timeout, the film may be reported again.
-      stallReported = userIds.includes(services.myUserId() ?? '') || (stallReported && !timedOut);
+      // The list may be older than the latest report, so it doesn't change `stallReported`.
+      isAwaited = userIds.includes(services.myUserId() ?? '');
+      // After a timeout, the film may be reported again.
+      if (timedOut) stallReported = false;
       wpLog('stall_state', { holding: userIds.length, timedOut });
       emit('STALL_STATE', { userIds, timedOut, ...(Number.isFinite(holdPosition) && { holdPosition }) });
     },
@@ -191,7 +196,7 @@ export function createPartyPlayback(services: PlaybackServices) {
       send('room:playback_ready', ...(imdbId ? [{ imdbId, season, episode }] : []));
     },
     emitStall,
-    isStallReported: () => stallReported,
+    isStallReported: () => stallReported || isAwaited,
     resetStallReporting: () => emitStall(false),
 
     isGated,
@@ -223,6 +228,7 @@ export function createPartyPlayback(services: PlaybackServices) {
       stopHostBroadcast();
       setGate(OPEN_GATE);
       stallReported = false;
+      isAwaited = false;
     },
   };
 }

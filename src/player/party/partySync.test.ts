@@ -213,6 +213,21 @@ test('a film that stalls while its device rejoins holds up the room only until i
   }
 });
 
+test('the room waits again for a member on a slow line whose film stutters', async () => {
+  const { pass, a, b } = await watching([{}, { delayMs: 300 }], 7);
+  for (const [standsMs, playsMs] of [
+    [3000, 1000],
+    [2500, 1400],
+    [8000, 0],
+  ] as const) {
+    b.film.starved = true;
+    await pass(standsMs);
+    b.film.starved = playsMs === 0;
+    await pass(playsMs);
+  }
+  expect([a.isPaused(), a.status().stalledUserIds]).toEqual([true, ['ben']]);
+});
+
 test('a member who joins while the others load starts with them', async () => {
   const { pass, arrive, answered, code, host, a, b } = await atTheGate();
   b.film.starved = true;
