@@ -57,6 +57,15 @@ export function catalogRowTitle(type: string, { name, id }: Pick<ManifestCatalog
   return !isFilmOrSeries || NAMES_ITS_TYPE.test(title) ? title : t('{name} {type}', { name: title, type: kind });
 }
 
+/** Adds the years that have begun since the manifest was stored. The newest year comes first. */
+function upToThisYear(years: readonly string[]): string[] {
+  // Offers a new year only from February on. In January it has hardly any titles, but would be preselected.
+  const thisYear = new Date(Date.now() - 31 * 86_400_000).getFullYear();
+  const newest = Number(years.find((year) => /^\d{4}$/.test(year)) ?? thisYear);
+  const missing = Array.from({ length: Math.max(0, thisYear - newest) }, (_, at) => String(thisYear - at));
+  return [...missing, ...years];
+}
+
 /** `allowed` lists the request parameters that the screen can provide. Leaves out catalogues that require others. */
 export function buildCatalogRows(
   entries: readonly AddonCatalogEntry[],
@@ -68,6 +77,8 @@ export function buildCatalogRows(
     const { type, id } = catalog;
     const key = catalogRowKey(addonId, type, id);
     if (rows.has(key) || !canServeCatalog(extras, allowed)) continue;
+    const options = extras.find(({ name }) => name === 'genre')?.options ?? [];
+    const hasEveryYear = id === 'year' && CINEMETA_ADDON_IDS.some((one) => one === addonId);
     const takes = (wanted: string) => extras.some(({ name }) => name === wanted);
     rows.set(key, {
       key,
@@ -79,7 +90,7 @@ export function buildCatalogRows(
       catalogId: id,
       title: catalogRowTitle(type, catalog),
       extras,
-      genreOptions: extras.find(({ name }) => name === 'genre')?.options ?? [],
+      genreOptions: hasEveryYear ? upToThisYear(options) : options,
       supportsGenre: takes('genre'),
       supportsSearch: takes('search'),
       supportsSkip: takes('skip'),

@@ -70,6 +70,19 @@ test('catalogues become rows where their required extras can be filled in', () =
   ]);
 });
 
+test("the public metadata add-on's stored list of years is continued, from February of each new year on", () => {
+  const yearsOf = (addonId: string, options: string[]) =>
+    buildBrowseCatalogRows([
+      installed(addonId, [{ type: 'movie', id: 'year', extra: [{ name: 'genre', options }] }]),
+    ])[0]?.genreOptions;
+  vi.useFakeTimers({ now: new Date(2027, 0, 31) });
+  expect(yearsOf('com.linvo.cinemeta', ['2026', '2025'])).toEqual(['2026', '2025']);
+  vi.setSystemTime(new Date(2028, 1, 2));
+  expect(yearsOf('com.linvo.cinemeta', ['2026', '2025'])).toEqual(['2028', '2027', '2026', '2025']);
+  expect(yearsOf('com.linvo.cinemeta', ['2028', '2027'])).toEqual(['2028', '2027']);
+  expect(yearsOf('other', ['2026', '2025'])).toEqual(['2026', '2025']);
+});
+
 test('rows keep their position on Home when their add-on changes its id, unless another add-on has the old id', () => {
   const renamed = installed('v2', [{ type: 'movie', id: 'x' }]);
   renamed.manifest.earlierIds = ['v1'];
