@@ -109,13 +109,17 @@ test('an accepted code stays on the page until the new status has loaded', async
 });
 
 test('if no code is available, the browser opens; if that fails too, the first error is shown', async () => {
-  const { page, world, dialogs } = open('simkl', new Error('No codes today'));
+  const { page, pass, world, dialogs } = open('simkl', new Error('No codes today'));
   await page.connect();
   expect(world.opened).toEqual(['https://tracker.example/allow']);
   world.isBlocked = true;
-  await page.connect();
+  const connecting = page.connect();
+  await pass(0);
+  dialogs.at(-1)?.actions?.at(-1)?.onPress?.();
+  await connecting;
   expect(dialogs).toMatchObject([
     { title: 'Continue in your browser' },
+    { title: 'Continue in your browser', actions: [{ label: 'Cancel' }, { label: 'Open Simkl' }] },
     { title: 'Could not start connection', message: 'No codes today' },
   ]);
 });

@@ -4,6 +4,7 @@ import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import type { KeyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
+import { askToConfirm } from '#/ui/dialogs/confirmation';
 import type { DialogRequest } from '#/ui/dialogs/KinzoDialog';
 import { failureStatus } from '../../failureStatus';
 import { catchUpDescription, catchUpDismissKey, catchUpVisible, type TrackerCatchUpOffer } from '../trackerCatchUp';
@@ -99,7 +100,14 @@ export function createTrackerPageStore(services: TrackerPageServices) {
     try {
       const { authorizationUrl } = await service.startOAuth();
       if (!isOpen) return;
-      await openLink(authorizationUrl);
+      try {
+        await openLink(authorizationUrl);
+      } catch {
+        // Safari opens a window only during a click, and the request has taken longer.
+        const question = { title: t('Continue in your browser') };
+        if (!(await askToConfirm(showDialog, question, t('Open {name}', { name })))) return;
+        await openLink(authorizationUrl);
+      }
       waitForApproval();
       if (info.pollAfterBrowserConnect) return;
       showDialog({
