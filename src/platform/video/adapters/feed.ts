@@ -150,10 +150,12 @@ export class Feed {
       // An earlier seek may still be emptying the buffer, which can't be aborted.
       await this.settled();
       if (signal.aborted) return;
-      if (this.media.readyState === 'open') this.buffer.abort();
       this.buffer.remove(0, Number.POSITIVE_INFINITY);
       await this.settled();
       if (signal.aborted) return;
+      // Without `abort`, WebKitGTK drops the new data once it reaches the start of the old data. `abort` throws if the
+      // media has ended, but `remove` has reopened it.
+      this.buffer.abort();
       if (hasChanged) this.buffer.changeType(type);
     }
     this.buffer.timestampOffset = -FEED_SHIFT_S;
