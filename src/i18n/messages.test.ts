@@ -1,4 +1,4 @@
-import { createElement, isValidElement } from 'react';
+import { createElement } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { afterEach, expect, test, vi } from 'vitest';
 import { durationCompact, durationLeft, durationLong } from './durations';
@@ -36,7 +36,7 @@ test('plurals, selects and their fallbacks', () => {
 test('rich texts pass the content of a tag to a function', () => {
   const bold = (content: React.ReactNode) => createElement('b', null, content);
   const result = t.rich('Longest sitting: <text>{formatDuration}</text>', { formatDuration: '3 h', text: bold });
-  expect(isValidElement(result) && renderToStaticMarkup(result)).toBe('Longest sitting: <b>3 h</b>');
+  expect(renderToStaticMarkup(result)).toBe('Longest sitting: <b>3 h</b>');
   expect(t.rich('{h}h', { h: '2' })).toBe('2h');
 });
 

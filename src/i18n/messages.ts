@@ -1,5 +1,5 @@
 import { IntlMessageFormat } from 'intl-messageformat';
-import { createElement, Fragment, type ReactNode } from 'react';
+import { Children, type ReactNode } from 'react';
 import { deviceInfo } from '#/platform/device/deviceInfo';
 import { currentLocale, withLatinDigits } from './localeState';
 import { messagesEn } from './messagesEn';
@@ -77,15 +77,15 @@ function formatRaw(id: string, values: RawValues | undefined): unknown {
 
 const asText = (result: unknown): string => (Array.isArray(result) ? result.join('') : String(result));
 
-const asFragment = (parts: unknown[]): ReactNode => createElement(Fragment, null, ...(parts as ReactNode[]));
+const withKeys = (parts: unknown[]): ReactNode => Children.toArray(parts as ReactNode[]);
 
 function rich<Text extends string>(text: Written<Text> | Message, values: RichValues): ReactNode {
   const raw: Record<string, string | number | TagFunction> = {};
   for (const [name, value] of Object.entries(values)) {
-    raw[name] = typeof value === 'function' ? (parts) => value(asFragment(parts)) : value;
+    raw[name] = typeof value === 'function' ? (parts) => value(withKeys(parts)) : value;
   }
   const result = formatRaw(text as string, raw);
-  return Array.isArray(result) ? asFragment(result) : (result as ReactNode);
+  return Array.isArray(result) ? withKeys(result) : (result as ReactNode);
 }
 
 function plain<Text extends string>(text: Written<Text> | Message, values?: MessageValues): string {

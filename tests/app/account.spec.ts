@@ -6,6 +6,7 @@ import { enterAsGuest, signIn as signInToHome } from '../pages/enter';
 import { saveFromHome } from '../pages/libraryPage';
 import { described, field, heading, openTab, press } from '../pages/locators';
 import { openSettings, settingsRow } from '../pages/settingsPage';
+import { translatePage } from '../pages/translation';
 
 const home = (page: Page) => page.getByRole('tab', { name: 'Home', selected: true });
 
@@ -78,17 +79,7 @@ test('links between sign-in and sign-up keep their names when the browser transl
   const names = ['No account? Sign up', 'Have an account? Sign in'];
   for (const name of [...names, names[0]!]) {
     await page.getByRole('button', { name, exact: true }).waitFor();
-    // Simulates a browser translation, which replaces text nodes. The replacement keeps the text.
-    await page.evaluate(() => {
-      const walker = document.createTreeWalker(document.getElementById('root')!, NodeFilter.SHOW_TEXT);
-      const texts: Text[] = [];
-      while (walker.nextNode()) texts.push(walker.currentNode as Text);
-      for (const text of texts) {
-        const translated = document.createElement('font');
-        translated.textContent = text.data;
-        text.replaceWith(translated);
-      }
-    });
+    await translatePage(page);
     await press(page, name);
   }
 });

@@ -16,6 +16,7 @@ import {
 import { button, described, heading, openTab } from '../pages/locators';
 import { expectPlaying, pressPlay, sourceRow } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
+import { translatePage } from '../pages/translation';
 import { planSample } from '../samples';
 
 const pick = (page: Page, name: string | RegExp) => page.getByRole('radio', { name, exact: true }).click();
@@ -230,6 +231,12 @@ test('the recap counts the watched time of the month and the year', async ({ pag
   await expect(summary).toContainText(`This month you watched${minutes}m`);
   await expect(described(page, `Number 1, The Quiet Machine, ${minutes}m`)).toBeVisible();
   await expectAccessible(page);
+  await translatePage(page);
+  const days = page.getByRole('group', { name: 'Your days' });
+  const today = days.getByRole('button').last();
+  const label = (await today.getAttribute('aria-label'))!;
+  await today.click();
+  await expect(days, 'after a translation by the browser').toContainText(label);
   await pick(page, 'This year');
   await expect(summary).toContainText(`This year you watched${minutes}m`);
 });

@@ -209,8 +209,7 @@ export function AuthScreen() {
         style={styles.main}
       />
       <Pressable {...WIDE_HOVER_EFFECT} role="button" hitSlop={6} onPress={switchMode} style={styles.switch}>
-        {/* The key replaces the element, since texts changed by the browser's translation would otherwise stay. */}
-        <Text key={String(isNewAccount)} style={styles.switchText}>
+        <Text style={styles.switchText}>
           {isNewAccount ? t('Have an account?') : t('No account?')}{' '}
           <Text style={styles.switchAction}>{isNewAccount ? t('Sign in') : t('Sign up')}</Text>
         </Text>

@@ -53,7 +53,7 @@ export default function Dialogs() {
 
   return (
     <>
-      <Text style={{ color: textSecondary }}>Last chosen: {done}</Text>
+      <Text style={{ color: textSecondary }}>{`Last chosen: ${done}`}</Text>
       <Section title="Dialogs">
         {Object.entries(requests).map(([name, request]) => (
           <ChoiceButton key={name} kind="action" label={name} onPress={() => showDialog(request)} />

@@ -26,7 +26,7 @@ export default function Motion() {
           ))}
         </Examples>
         <NimboSwap swapKey={run} style={[styles.pane, { backgroundColor: surfaceBackground }]}>
-          <Text style={{ color: text }}>Pane {run}</Text>
+          <Text style={{ color: text }}>{`Pane ${run}`}</Text>
         </NimboSwap>
         <NimboButton label="Again" onPress={() => setRun(run + 1)} />
       </Section>

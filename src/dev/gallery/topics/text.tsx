@@ -33,7 +33,7 @@ export default function TextFit() {
         <View ref={field}>
           <TextInput aria-label="Field" style={[styles.field, { color: text, backgroundColor: surfaceBackground }]} />
         </View>
-        <Text style={{ color: textMuted }}>Covered: {overlap}</Text>
+        <Text style={{ color: textMuted }}>{`Covered: ${overlap}`}</Text>
       </Section>
     </>
   );

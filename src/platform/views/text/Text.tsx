@@ -1,4 +1,4 @@
-import { type ComponentProps, type ComponentRef, use, useLayoutEffect, useRef } from 'react';
+import { Children, type ComponentProps, type ComponentRef, type ReactNode, use, useLayoutEffect, useRef } from 'react';
 import { type Text as NativeText, StyleSheet } from 'react-native';
 import { Text as PlainText } from 'react-native-web';
 import { isRightToLeft } from '../../device/locales';
@@ -9,12 +9,25 @@ import { directionOf, ellipsisPadding, mirroredAlignment, withDirectionMarks } f
 
 type TextProps = ComponentProps<typeof NativeText>;
 
-/** Adds `adjustsFontSizeToFit`, which react-native-web lacks, and right-to-left support. */
+/**
+ * Puts each of several texts into its own element. When the browser translates the page, it replaces text nodes, but React
+ * would update or remove the original ones. An element's only text is safe: React replaces the element's content.
+ */
+const separateTexts = (content: ReactNode) =>
+  Array.isArray(content)
+    ? Children.map(content, (part) =>
+        typeof part === 'string' || typeof part === 'number' ? <span>{part}</span> : part,
+      )
+    : content;
+
+/** Adds `adjustsFontSizeToFit`, which react-native-web lacks, and support for right-to-left and translated pages. */
 export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...props }: TextProps) {
   const isMirrored = isRightToLeft();
-  const text = isMirrored
-    ? { ...directionOf(props.children), ...props, children: withDirectionMarks(props.children) }
-    : props;
+  const text = {
+    ...(isMirrored && directionOf(props.children)),
+    ...props,
+    children: separateTexts(isMirrored ? withDirectionMarks(props.children) : props.children),
+  };
   const ownStyle = [
     textDefaults(),
     style,
