@@ -3,6 +3,7 @@ import { isRecord, textsIn } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { AddonCatalogEntry, CatalogExtra, CatalogRow, ManifestCatalog } from '../addonTypes';
 import { safeEncodeURIComponent } from '../protocol/addonUrl';
+import { isYearGenreCatalog } from './catalogChoices';
 
 const SUPPORTED_CATALOG_EXTRAS: readonly string[] = ['search', 'genre', 'skip'];
 
@@ -57,12 +58,11 @@ export function catalogRowTitle(type: string, { name, id }: Pick<ManifestCatalog
   return !isFilmOrSeries || NAMES_ITS_TYPE.test(title) ? title : t('{name} {type}', { name: title, type: kind });
 }
 
-/** Adds the years that have begun since the manifest was stored. The newest year comes first. */
+/** Adds the years that have begun since the manifest was stored. */
 function upToThisYear(years: readonly string[]): string[] {
   // Offers a new year only from February on. In January it has hardly any titles, but would be preselected.
   const thisYear = new Date(Date.now() - 31 * 86_400_000).getFullYear();
-  const newest = Number(years.find((year) => /^\d{4}$/.test(year)) ?? thisYear);
-  const missing = Array.from({ length: Math.max(0, thisYear - newest) }, (_, at) => String(thisYear - at));
+  const missing = Array.from({ length: thisYear - Math.max(...years.map(Number)) }, (_, at) => String(thisYear - at));
   return [...missing, ...years];
 }
 
@@ -77,8 +77,8 @@ export function buildCatalogRows(
     const { type, id } = catalog;
     const key = catalogRowKey(addonId, type, id);
     if (rows.has(key) || !canServeCatalog(extras, allowed)) continue;
-    const options = extras.find(({ name }) => name === 'genre')?.options ?? [];
-    const hasEveryYear = id === 'year' && CINEMETA_ADDON_IDS.some((one) => one === addonId);
+    const genreOptions = extras.find(({ name }) => name === 'genre')?.options ?? [];
+    const hasEveryYear = isYearGenreCatalog({ genreOptions }) && CINEMETA_ADDON_IDS.some((one) => one === addonId);
     const takes = (wanted: string) => extras.some(({ name }) => name === wanted);
     rows.set(key, {
       key,
@@ -90,7 +90,7 @@ export function buildCatalogRows(
       catalogId: id,
       title: catalogRowTitle(type, catalog),
       extras,
-      genreOptions: hasEveryYear ? upToThisYear(options) : options,
+      genreOptions: hasEveryYear ? upToThisYear(genreOptions) : genreOptions,
       supportsGenre: takes('genre'),
       supportsSearch: takes('search'),
       supportsSkip: takes('skip'),

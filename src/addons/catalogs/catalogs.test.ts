@@ -79,7 +79,7 @@ test("the public metadata add-on's stored list of years is continued, from Febru
   expect(yearsOf('com.linvo.cinemeta', ['2026', '2025'])).toEqual(['2026', '2025']);
   vi.setSystemTime(new Date(2028, 1, 2));
   expect(yearsOf('com.linvo.cinemeta', ['2026', '2025'])).toEqual(['2028', '2027', '2026', '2025']);
-  expect(yearsOf('com.linvo.cinemeta', ['2028', '2027'])).toEqual(['2028', '2027']);
+  expect(yearsOf('com.linvo.cinemeta', ['2027', '2028'])).toEqual(['2027', '2028']);
   expect(yearsOf('other', ['2026', '2025'])).toEqual(['2026', '2025']);
 });
 
