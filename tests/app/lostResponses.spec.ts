@@ -110,6 +110,8 @@ test('so can actions with friends and a party', async ({ page, world }) => {
   expect([await listOf('', 'username'), await listOf('/requests', 'fromUsername')]).toEqual([['asks-lost'], []]);
   expect([await listOf('/sent', 'toUsername'), await listOf('/blocked', 'username')]).toEqual([[], ['nags-lost']]);
   await pressTwice(page, 'POST /friends/unblock/', () => press(page, 'Unblock'));
+  // Until then, the next lost connection would also make this fail, and a second dialog would cover the page.
+  await expect(button(page, 'Unblock')).toBeHidden();
   expect(await listOf('/blocked', 'username')).toEqual([]);
 
   await page.getByRole('textbox', { name: "Friend's name or code" }).fill(wanted!.user.username);
