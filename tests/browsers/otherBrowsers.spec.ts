@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { findProgram } from '../../server/findProgram.mjs';
 import { hostFilms } from '../hosts/films';
-import { expect, test } from '../kinzo';
+import { expect, test, type World } from '../kinzo';
 import { offerSources } from '../pages/playerPage';
 import type { Browser } from './driver';
 import { startFirefox } from './firefox';
@@ -50,12 +50,15 @@ async function useBrowser(name: keyof typeof BROWSERS, use: (browser: Browser) =
 }
 
 const press = (browser: Browser, words: string) => expect(() => browser.press(words)).toPass(TIMEOUT);
-const expectText = (browser: Browser, text: string) =>
-  expect.poll(() => browser.evaluate(() => document.body.innerText), TIMEOUT).toContain(text);
+const expectText = (browser: Browser, text: string | RegExp) =>
+  expect(async () => expect(await browser.evaluate(() => document.body.innerText)).toMatch(text)).toPass(TIMEOUT);
 const filmTime = (browser: Browser) => browser.evaluate(() => document.querySelector('video')?.currentTime ?? 0);
 /** Waits until playback has passed that second. */
 const expectAfter = (browser: Browser, second: number) =>
   expect.poll(() => filmTime(browser), TIMEOUT).toBeGreaterThan(second);
+/** Plays a film on the developer page for video, which lists the player's events. */
+const openFilm = (browser: Browser, world: World, engine: string, props: object) =>
+  browser.open(`${world.app}/dev.html?page=video&engine=${engine}&props=${encodeURIComponent(JSON.stringify(props))}`);
 
 for (const name of ['Firefox', 'Safari’s engine'] as const) {
   test(`${name} starts, plays and seeks, survives a reload during the film, and goes back`, async ({ world }) => {
@@ -90,6 +93,20 @@ for (const name of ['Firefox', 'Safari’s engine'] as const) {
   });
 }
 
+test('Safari’s engine doesn’t jump ahead after a seek back in a film that has loaded', async ({ world }) => {
+  await useBrowser('Safari’s engine', async (browser) => {
+    // Resumes near the end, so that the new data arrives in several chunks before it reaches the start of the old.
+    const source = { uri: `${world.samples}/films/test-card/card.mp4`, startPositionSeconds: 115 };
+    await openFilm(browser, world, 'mpv', { source, paused: true });
+    const expectLoadedFrom = (second: number) =>
+      expectText(browser, new RegExp(`"currentTime":${second}[.\\d]*,"playableDuration":1(19|20).*Frame":true`));
+    await expectLoadedFrom(115);
+    // Seeks to second 5, the page's default.
+    await press(browser, 'Seek');
+    await expectLoadedFrom(5);
+  });
+});
+
 test('Firefox plays the MP3 audio of a Matroska file, and the part before late audio', async ({ world }) => {
   const folder = await mkdtemp(join(tmpdir(), 'kinzo-sound-'));
   const picture = '-f lavfi -i testsrc2=s=160x90:d=30';
@@ -103,8 +120,7 @@ test('Firefox plays the MP3 audio of a Matroska file, and the part before late a
   await hostFilms(folder, async ({ address }) => {
     await useBrowser('Firefox', async (browser) => {
       for (const [name, startPositionSeconds] of [['mp3.mkv'], ['late.mkv'], ['late.mkv', 3]] as const) {
-        const props = JSON.stringify({ source: { uri: `${address}/films/${name}`, startPositionSeconds } });
-        await browser.open(`${world.app}/dev.html?page=video&engine=exo&props=${encodeURIComponent(props)}`);
+        await openFilm(browser, world, 'exo', { source: { uri: `${address}/films/${name}`, startPositionSeconds } });
         const hasSound = () =>
           browser.evaluate(
             () => document.querySelector<HTMLVideoElement & { mozHasAudio: boolean }>('video')?.mozHasAudio,
