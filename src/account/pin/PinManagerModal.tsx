@@ -1,7 +1,7 @@
 import { Text, View } from 'react-native';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
-import { MASKED_TEXT } from '#/platform/views/viewStyles';
+import { MASKED_FIELD } from '#/platform/views/viewStyles';
 import { ChoiceButton } from '#/ui/dialogs/ChoiceButton';
 import { FormField } from '#/ui/form/FormField';
 import { KeyRound, Trash2 } from '#/ui/icons/icons';
@@ -121,11 +121,8 @@ function Forgot({ manager, state: { password, request, error } }: StepProps) {
         onChangeText={manager.typePassword}
         onSubmitEditing={() => manager.continueWithPassword('newPin')}
         label={t('Account password')}
-        // Not a password field, which the browser would fill in for a kid.
-        style={MASKED_TEXT}
-        autoCapitalize="none"
-        autoCorrect={false}
-        autoComplete="off"
+        // The browser would fill in a password field for a kid.
+        {...MASKED_FIELD}
         readOnly={isBusy}
       />
       <PinStatus busy={isBusy} error={error} />

@@ -27,8 +27,16 @@ export const OWN_DIRECTION = { unicodeBidi: 'plaintext' } as TextStyle;
 /** For fields whose frame shows the focus. */
 export const NO_FOCUS_OUTLINE = { outlineStyle: 'none' as TextStyle['outlineStyle'] };
 
-/** Masks the typed text. Unlike in a password field, the browser doesn't suggest saved passwords. */
-export const MASKED_TEXT = { WebkitTextSecurity: 'disc' } as TextStyle;
+/**
+ * Props of a field that masks its text. Unlike in a password field, the browser neither fills in a saved password nor
+ * offers to save the typed one.
+ */
+export const MASKED_FIELD = {
+  style: { WebkitTextSecurity: 'disc' } as TextStyle,
+  autoCapitalize: 'none',
+  autoCorrect: false,
+  autoComplete: 'off',
+} as const;
 
 /** Props of a pressable that fills the screen: no hover effect. */
 export const NO_HOVER_EFFECT: object = { dataSet: { unlit: '' } };

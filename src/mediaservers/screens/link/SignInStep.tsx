@@ -2,7 +2,7 @@ import { type ComponentRef, useRef, useState } from 'react';
 import { Pressable, Text, type TextInput, View } from 'react-native';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
-import { MASKED_TEXT } from '#/platform/views/viewStyles';
+import { MASKED_FIELD } from '#/platform/views/viewStyles';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { FormField } from '#/ui/form/FormField';
 import { KeyRound, LogIn, Plus, Smartphone } from '#/ui/icons/icons';
@@ -121,13 +121,11 @@ export function SignInStep({ link, server, credentials, onChange }: SignInStepPr
       <View style={step.field}>
         <Text style={step.label}>{t('Password')}</Text>
         <FormField
-          {...NO_AUTOCORRECT}
+          // In a password field, the browser would fill in the saved Kinzo password, or offer to replace it.
+          {...MASKED_FIELD}
           ref={passwordField}
           label=""
           aria-label={t('Password')}
-          // Not a password field: the browser would fill in the saved Kinzo password, or offer to replace it.
-          style={MASKED_TEXT}
-          autoComplete="off"
           readOnly={isBusy}
           value={password}
           onChangeText={(text) => onChange({ password: text })}
