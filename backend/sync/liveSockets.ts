@@ -13,6 +13,8 @@ export type LiveSockets = ReturnType<typeof createLiveSockets>;
 
 /** More than a device sends within ten seconds, or leaves unread until the connection times out. */
 const MAX_MESSAGES = 2000;
+/** Limits the memory that strangers can fill with connections. Friends have far fewer devices. */
+const MAX_CONNECTIONS = 5000;
 
 /** Closes a connection that sends too many messages or doesn't read. It could block the backend or fill its memory. */
 function limitMessages(connection: LiveSocket['conn']): void {
@@ -45,7 +47,9 @@ export function createLiveSockets(admits: OriginCheck) {
         // A silent disconnect is detected after at most the sum of both. Watch parties wait for the device until then.
         pingInterval: 10_000,
         pingTimeout: 10_000,
-        allowRequest: ({ headers }, decide) => decide(null, admits(headers)),
+        // Even a connection that never signs in takes up memory, for up to 50 seconds.
+        allowRequest: ({ headers }, decide) =>
+          decide(null, admits(headers) && server!.engine.clientsCount < MAX_CONNECTIONS),
       });
       server.engine.on('connection', limitMessages);
       server.use(async (socket, next) => {
@@ -58,7 +62,8 @@ export function createLiveSockets(admits: OriginCheck) {
           // Rejecting the handshake would stop the device from reconnecting, though it may only need a fresh token.
           // After a dropped connection it reconnects, with the token that it has then.
           socket.conn.close();
-          return;
+          // Without a call of `next`, Socket.IO would keep the socket in memory. The closed connection doesn't send the error.
+          return next(new Error('The token is not valid'));
         }
         next();
       });
