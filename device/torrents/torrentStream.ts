@@ -61,13 +61,20 @@ export class TorrentStream {
       announce: request.trackers,
       preloadedStore: store,
       storeCacheSlots: 0,
+      // Without metadata, the engine reports no number. Trackers then refuse it, or take it for a seeder.
+      getAnnounceOpts: () => (this.file ? {} : { left: HEAD_BYTES }),
     });
     this.torrent = torrent;
     torrent.on('peer', (peer) => this.peersSeen.add(peer?.id ?? peer));
     torrent.on('wire', dropIfMalformed);
     torrent.on('wire', (wire: Wire) => this.limitFiles(wire));
     torrent.on('trackerAnnounce', () => this.trackerAnswers++);
-    torrent.on('download', () => this.noteActivity());
+    // The torrent's own event also counts messages without data, which every peer sends each minute. Until the metadata
+    // is there, any of them is a good sign.
+    torrent.on('download', () => {
+      if (!this.file) this.noteActivity();
+    });
+    torrent.on('wire', (wire: Wire) => wire.on('download', () => this.noteActivity()));
     torrent.on('metadata', () => this.choose(request));
     torrent.on('ready', () => this.begin());
     torrent.on('error', (error) => {

@@ -32,7 +32,7 @@ declare module 'webtorrent' {
   }
 
   /** The connection to one peer. */
-  export interface Wire {
+  export interface Wire extends EventEmitter {
     lt_donthave?: { donthave(index: number): void };
     /** `setMetadata` gets what the peer has sent. Returns false if it isn't the torrent's. */
     ut_metadata: { setMetadata(metadata: Buffer): boolean };
@@ -74,6 +74,8 @@ declare module 'webtorrent' {
     /** May already contain pieces, which are verified first. */
     preloadedStore?: ChunkStore;
     storeCacheSlots?: number;
+    /** Overrides what trackers are told. */
+    getAnnounceOpts?: () => { left?: number };
   }
 
   export default class WebTorrent extends EventEmitter {
