@@ -18,6 +18,7 @@ const PEEK_MS = 5000;
 /** How many bytes `returnsSameStart` compares: enough to see that a live channel has moved on. */
 const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
+const NO_SUBTITLES = '#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-PLAYLIST-TYPE:VOD\n#EXT-X-ENDLIST\n';
 /** Status sent to the player if the host returns a media file instead of a playlist, or the other way round. */
 const WRONG_KIND = 415;
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
@@ -55,6 +56,11 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   }
   film.redirects = 0;
   if (isFilm && headers['content-type']) film.traffic.contentType = headers['content-type'];
+  // Shaka Player would end the film if a subtitle's playlist failed, but accepts an empty one.
+  if (status >= 400 && mark && film.playlists.subtitles.has(mark.variant)) {
+    raw.destroy();
+    return new Response(NO_SUBTITLES, { headers: { 'content-type': 'application/vnd.apple.mpegurl' } });
+  }
   if (status >= 400) {
     const refusal = await describeRefusal(response);
     // Players probe for the end of a film, where status 416 is normal and no failure.

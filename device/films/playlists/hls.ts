@@ -8,7 +8,7 @@ interface HlsOptions {
   /** URL of the playlist. */
   base: URL;
   /** Returns the companion's path for an address in the playlist. */
-  pathOf(address: string, kind: 'playlist' | 'media'): string;
+  pathOf(address: string, kind: 'playlist' | 'subtitles' | 'media'): string;
 }
 
 const MAX_LINES = 100_000;
@@ -106,7 +106,8 @@ export function rewriteHls(text: string, options: HlsOptions): { text: string; s
     else if (ATTRIBUTE_LISTS.has(tag)) {
       const { URI, ...others } = readAttributes(value);
       // The address comes first, since ffmpeg truncates long lines.
-      const address: Record<string, string> = URI ? { URI: pathOf(URI, tag === 'MEDIA' ? 'playlist' : 'media') } : {};
+      const kind = tag !== 'MEDIA' ? 'media' : others.TYPE === 'SUBTITLES' ? 'subtitles' : 'playlist';
+      const address: Record<string, string> = URI ? { URI: pathOf(URI, kind) } : {};
       lines.push(`#EXT-X-${tag}:${writeAttributes({ ...address, ...others })}`);
       isVariant ||= tag === 'STREAM-INF';
     }

@@ -28,6 +28,11 @@ const CATEGORY = { network: 1, media: 3, drm: 6 };
 const KEY_FRAME_DUE_S = 10;
 /** A seek goes no closer to the end than this. At the very end there is no new frame, so the old one would stay. */
 const LAST_PICTURE_S = 0.2;
+/**
+ * A live stream that gets no media for this long is reopened. Meanwhile Shaka Player moves the position along with the
+ * clock, which looks like playback.
+ */
+const STARVED_MS = 20_000;
 const SOUND_FORMAT = /^(mp4a|[ae]c-[34]|opus|flac|dts|mha|mhm)/i;
 const HARD_OF_HEARING = /caption|hard.of.hearing/i;
 
@@ -43,6 +48,7 @@ export function playAdaptive(
   let player: shaka.Player | null = null;
   let isClosed = false;
   let hasLoaded = false;
+  let starved: ReturnType<typeof setTimeout> | undefined;
   let audio: shaka.extern.AudioTrack[] = [];
   let text: shaka.extern.TextTrack[] = [];
 
@@ -58,12 +64,24 @@ export function playAdaptive(
     own.configure({
       preferredAudio:
         requested?.type === 'language' ? [{ language: primaryLanguage(String(requested.value)) ?? '' }] : [],
-      streaming: { bufferingGoal: maxBufferMs / 1000, rebufferingGoal: 1, bufferBehind: 30 },
+      // Without a subtitle file, the film plays on.
+      streaming: {
+        bufferingGoal: maxBufferMs / 1000,
+        rebufferingGoal: 1,
+        bufferBehind: 30,
+        ignoreTextStreamFailures: true,
+      },
+      manifest: { hls: { ignoreTextStreamFailures: true } },
       // Determines the first choice of quality. After that, the measured bandwidth counts.
       abr: { defaultBandwidthEstimate: 8_000_000 },
       textDisplayFactory: (_player: unknown) => displayer(),
     });
     own.addEventListener('error', (event) => reportFailure((event as unknown as { detail: shaka.util.Error }).detail));
+    own.addEventListener('buffering', (event) => {
+      clearTimeout(starved);
+      if (!(event as unknown as { buffering: boolean }).buffering || !hasLoaded || !own.isLive()) return;
+      starved = setTimeout(() => !isClosed && controller.failed(connectionFailure('exo', 'timeout')), STARVED_MS);
+    });
     let droppedSeconds = 0;
     own.addEventListener('segmentappended', (event) => {
       const { contentType, start, end } = event as unknown as { contentType: string; start: number; end: number };
@@ -276,6 +294,7 @@ export function playAdaptive(
     },
     close() {
       isClosed = true;
+      clearTimeout(starved);
       return player?.destroy();
     },
   };
