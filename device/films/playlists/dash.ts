@@ -61,8 +61,9 @@ export function rewriteDash(xml: string, { pathOf, base: own, isForProgram }: Da
     if (DROPPED.has(name) || (isForProgram && attributes.mimeType === 'application/ttml+xml')) return '';
     let written = `<${tag}`;
     for (const [key, value] of Object.entries(attributes)) {
-      // Omits `startNumber`, since ffmpeg would skip that many segments of the list.
-      if (DROPPED.has(localName(key)) || (name === 'segmentlist' && key === 'startNumber')) continue;
+      // Omits `startNumber` from lists and timelines, since ffmpeg would skip that many segments of them.
+      const hasOwnOrder = name === 'segmentlist' || /\$Time/.test(attributes.media ?? '');
+      if (DROPPED.has(localName(key)) || (hasOwnOrder && key === 'startNumber')) continue;
       const isClock = name === 'utctiming' && key === 'value' && /^https?:/i.test(value);
       const isAddress = isClock || (ADDRESS_ATTRIBUTES.has(localName(key)) && !/^(true|false|)$/.test(value));
       written += ` ${key}="${encode(isAddress ? mediaPath(value, outerBase) : value)}"`;
