@@ -249,6 +249,14 @@ export function playFile(
     else fail((traffic) => containerFailure(engine, traffic));
   }
 
+  // Extensions and the browser's own controls seek the element directly, which must not look like a jump ahead.
+  const onSeeking = ({ timeStamp }: Event) => {
+    if (!hasLoaded || method !== 'browser') return;
+    requestedTime = element.currentTime;
+    // On a busy page, this runs late, when the film has already played on.
+    mayPlaySince = timeStamp;
+  };
+  element.addEventListener('seeking', onSeeking, { signal: ends.signal });
   // A seek right after `loadeddata` discards that data again, so `seeked` counts too.
   for (const name of ['loadeddata', 'seeked'])
     element.addEventListener(name, () => void onLoadedData(), { signal: ends.signal });
