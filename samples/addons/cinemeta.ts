@@ -1,5 +1,5 @@
 import { CINEMETA_RESOURCES } from '../addresses';
-import { libraryAt, seededNumber, type Title } from '../library/library';
+import { libraryAt, newestYear, seededNumber, type Title } from '../library/library';
 import { catalogPage, fullMeta, matchesSearch, preview } from './metas';
 import type { Addon } from './protocol';
 import { PLAIN_RELEASES, streamsOf } from './releases';
@@ -23,7 +23,7 @@ function isFrom(title: Title, year: string): boolean {
 }
 
 function catalogs() {
-  const lastYear = new Date().getUTCFullYear();
+  const lastYear = newestYear(Date.now());
   return Object.entries(TYPES).flatMap(([type, { genres, firstYear }]) => {
     const years = Array.from({ length: lastYear - firstYear + 1 }, (_, index) => String(lastYear - index));
     const genre = { name: 'genre', options: genres };

@@ -186,15 +186,25 @@ export function libraryAt(now: number): Title[] {
   return latest.titles;
 }
 
+/** The newest year with films. In January that is still the last one. */
+export const newestYear = (now: number): number => new Date(now - 31 * DAY).getUTCFullYear();
+
 function buildLibrary(now: number): Title[] {
-  const filmTitles = films.map((film, index) => ({
+  // The films listed under the newest year always came out in January of the current one.
+  const listedYear = Math.max(...films.map(({ year }) => year));
+  const datedFilms = films.map((film) =>
+    film.year === listedYear
+      ? { ...film, year: newestYear(now), month: 1 }
+      : { ...film, month: 1 + seededNumber(film.id, 9) },
+  );
+  const filmTitles = datedFilms.map((film, index) => ({
     id: film.id,
     tmdbId: 910001 + index,
     type: 'movie' as const,
     name: film.name,
     year: film.year,
     releaseInfo: String(film.year),
-    released: `${film.year}-${String(1 + seededNumber(film.id, 9)).padStart(2, '0')}-${String(1 + seededNumber(film.name, 27)).padStart(2, '0')}T00:00:00.000Z`,
+    released: `${film.year}-${String(film.month).padStart(2, '0')}-${String(1 + seededNumber(film.name, 27)).padStart(2, '0')}T00:00:00.000Z`,
     runtime: film.runtime,
     rating: film.rating,
     votes: 400 + seededNumber(film.name, 9000),
