@@ -1,5 +1,8 @@
-import { retryUntilSaved } from './fullDisk';
+import { isDiskFull, retryUntilSaved } from './fullDisk';
 import type { StoreDatabase, StoredValue } from './storeDatabase';
+
+/** Set in `localStorage` while the disk is full. Gone if the user clears the site's data in the meantime. */
+const FULL_MARK = 'disk-full';
 
 /**
  * Writes every change of `values` to the database. Values that can't be written stay in memory and are retried until
@@ -13,6 +16,8 @@ export function persistChanges(
   const changed = new Set<string>();
   const refused = new Map<string, unknown>();
   let isRecovering = false;
+  /** Whether the mark was set for this full disk. Never set again, since it must stay gone if the user clears the data. */
+  let isMarked = false;
 
   async function save(keys: string[]): Promise<void> {
     for (const [key, reason] of await connection.save(keys, (name) => values.get(name))) refused.set(key, reason);
@@ -20,15 +25,23 @@ export function persistChanges(
 
   /** Retries on a new connection, since after a failed write the browser may accept no more on the old one. */
   async function saveAgain(): Promise<void> {
-    const opened = await reconnect();
-    if (opened.isNew) {
+    const opened = await reconnect().catch((error) => {
+      if (isDiskFull(error) && !isMarked) localStorage.setItem(FULL_MARK, '1');
+      isMarked ||= isDiskFull(error);
+      throw error;
+    });
+    // On a full disk, Chromium may delete the database because it can't repair it.
+    const wasDeletedByBrowser = opened.isNew && isMarked && localStorage.getItem(FULL_MARK) !== null;
+    isMarked = false;
+    localStorage.removeItem(FULL_MARK);
+    if (opened.isNew && !wasDeletedByBrowser) {
       // The user has cleared the site's data, and nothing may write it back before the page reloads.
       location.reload();
       await new Promise(() => {});
     }
     connection.close();
     connection = opened;
-    const missing = opened.replacesDamaged ? [...values.keys()] : [...refused.keys()];
+    const missing = opened.replacesDamaged || wasDeletedByBrowser ? [...values.keys()] : [...refused.keys()];
     refused.clear();
     await save(missing);
     const [reason] = refused.values();
