@@ -124,7 +124,7 @@ export function AuthScreen() {
       <Text role="heading" style={styles.title}>
         {isNewAccount ? t('Create account') : t('Welcome back')}
       </Text>
-      <View style={styles.fields}>
+      <View role="form" style={styles.fields}>
         <FormNotice text={error} />
         {isNewAccount && (
           <>
