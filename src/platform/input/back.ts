@@ -63,7 +63,13 @@ function onHistoryMove(): void {
 }
 
 if (typeof window !== 'undefined') {
-  const onUse = () => addGuards(Math.max(MIN_GUARDS, guards) + 1);
+  const onUse = () => {
+    // Firefox offers to save whatever a password field contains when an entry is added. The first entry is needed all the
+    // same: the browser may have filled the field in, and Back would leave the page.
+    const fields = document.querySelectorAll<HTMLInputElement>('input[type="password"]');
+    const isHeld = guards > MIN_GUARDS && [...fields].some(({ value }) => value);
+    if (!isHeld) addGuards(Math.max(MIN_GUARDS, guards) + 1);
+  };
   guards = readGuards();
   addGuards(MIN_GUARDS);
   window.addEventListener('popstate', onHistoryMove);
@@ -71,7 +77,8 @@ if (typeof window !== 'undefined') {
   window.addEventListener(
     'keydown',
     (event) => {
-      onUse();
+      // Not for the browser's own shortcuts: it may go back before the new entry counts, and one press would be two.
+      if (!event.altKey && !event.metaKey && event.key !== 'BrowserBack') onUse();
       if (event.key === 'Escape' && !event.repeat && !event.isComposing) pressBack('escape');
     },
     true,
