@@ -6,7 +6,7 @@ const SAMPLED_PAGES = 20;
 
 /** Runs in the browser. Scrolls to the row's end repeatedly. Returns how long each batch of films took to render. */
 async function timePages(row, count) {
-  const scroller = [...row.querySelectorAll('div')].find((one) => getComputedStyle(one).overflowX === 'auto');
+  const scroller = [...row.querySelectorAll('div, ul')].find((one) => getComputedStyle(one).overflowX === 'auto');
   const times = [];
   while (times.length < count) {
     const [began, length] = [performance.now(), scroller.scrollWidth];

@@ -93,7 +93,8 @@ test.describe('on a desktop', () => {
     // Simulates keys pressed faster than the page renders: the next card must already exist.
     const cutOff = await cards.first().evaluate(async (first) => {
       const names: (string | null)[] = [];
-      for (let card = first.nextElementSibling; card instanceof HTMLElement; card = card.nextElementSibling) {
+      for (let item = first.parentElement?.nextElementSibling; item; item = item.nextElementSibling) {
+        const card = item.firstElementChild as HTMLElement;
         card.focus();
         await Promise.resolve();
         const { left, right } = card.getBoundingClientRect();

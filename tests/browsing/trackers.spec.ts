@@ -7,7 +7,11 @@ import { openSettings } from '../pages/settingsPage';
 /** These tests take a while, since the history syncs at most every ten seconds. */
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
-const titleRows = (page: Page) => page.getByRole('group');
+const titleRows = (page: Page) =>
+  page
+    .getByRole('group')
+    .filter({ has: page.getByRole('list') })
+    .filter({ hasNot: page.getByRole('radio') });
 
 async function openLibrary(page: Page, source: string): Promise<void> {
   await page.getByRole('tab', { name: 'Library' }).click();

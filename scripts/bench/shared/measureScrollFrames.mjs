@@ -3,7 +3,7 @@
 /** Scrolls the first visible list at a steady speed, for `time` ms. Returns the sorted frame times. */
 export function measureScrollFrames([side, time]) {
   const isDown = side === 'scrollTop';
-  const scroller = [...document.querySelectorAll('div')].find((list) => {
+  const scroller = [...document.querySelectorAll('div, ul')].find((list) => {
     const { overflowX, overflowY } = getComputedStyle(list);
     const room = isDown ? list.scrollHeight - list.clientHeight : list.scrollWidth - list.clientWidth;
     return room > 50 && !list.closest('[inert]') && /auto|scroll/.test(isDown ? overflowY : overflowX);

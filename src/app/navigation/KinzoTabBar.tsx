@@ -70,6 +70,7 @@ export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps
       <View style={[styles.fade, { backgroundImage: fadeInto(darkBackground) }]} />
       <View role="tablist" style={[styles.row, { width: barWidth }]}>
         <View
+          aria-hidden
           style={[
             styles.indicator,
             isWinter && CANDY_CANE_STYLE,

@@ -74,15 +74,11 @@ export function CompactHero(props: CompactHeroProps) {
           isLandscape ? styles.atSide : [styles.inMiddle, { maxWidth: contentMaxWidth }],
         ]}
       >
-        <View
-          role="heading"
-          aria-level={1}
-          aria-label={item.name}
-          style={[styles.heading, !isLandscape && styles.centredHeading]}
-        >
+        <View role="heading" aria-level={1} style={[styles.heading, !isLandscape && styles.centredHeading]}>
           {logo.uri && !logo.failed ? (
             <NimboImage
               uri={logo.uri}
+              aria-label={item.name}
               recyclingKey={item.id}
               contentFit="contain"
               contentPosition={isLandscape ? 'start bottom' : 'center'}

@@ -1,4 +1,4 @@
-import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ComponentRef, type ReactNode, type Ref, useEffect, useRef, useState } from 'react';
 import { Pressable, TextInput, View } from 'react-native';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
@@ -22,13 +22,20 @@ interface SearchDockProps {
   children: ReactNode;
 }
 
+interface SearchFieldProps {
+  search: Search;
+  onLeftEmpty: () => void;
+  ref: Ref<ComponentRef<typeof TextInput>>;
+}
+
 /** A component of its own, so that typing re-renders only the field. */
-function SearchField({ search, onLeftEmpty }: { search: Search; onLeftEmpty: () => void }) {
+function SearchField({ search, onLeftEmpty, ref }: SearchFieldProps) {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary, primary } = useThemeColors();
   const text = useStore(search.store, (state) => state.text);
   return (
     <TextInput
+      ref={ref}
       // Phone browsers only open the keyboard if the field gets focus during the press that shows it.
       autoFocus
       role="searchbox"
@@ -55,6 +62,7 @@ export function SearchDock({ search, isOpen, onOpenChange, children }: SearchDoc
   const still = useReducedMotion();
   const [width, setWidth] = useState(SIZE);
   const opener = useRef<ComponentRef<typeof View>>(null);
+  const field = useRef<ComponentRef<typeof TextInput>>(null);
   const wasCleared = useRef(false);
   // The focused button disappeared with the field, so focus returns to the search button.
   useEffect(() => {
@@ -73,24 +81,22 @@ export function SearchDock({ search, isOpen, onOpenChange, children }: SearchDoc
       onLayout={({ nativeEvent }) => nativeEvent.layout.width > 0 && setWidth(nativeEvent.layout.width)}
     >
       <View style={[styles.box, { width: isOpen ? width : SIZE }, !still && growing]}>
-        {isOpen ? (
+        {/* Stays mounted: if the focused button disappeared, Orca wouldn't notice that the field gets the focus. */}
+        <Pressable
+          ref={opener}
+          role="button"
+          tabIndex={isOpen ? -1 : 0}
+          aria-label={t('Search movies & shows...')}
+          onPress={() => (isOpen ? field.current?.focus() : onOpenChange(true))}
+          style={styles.icon}
+        >
+          <SearchIcon size={20} color={isOpen ? primary : textColor} />
+        </Pressable>
+        {isOpen && (
           <>
-            <View style={styles.icon}>
-              <SearchIcon size={20} color={primary} />
-            </View>
-            <SearchField search={search} onLeftEmpty={() => onOpenChange(false)} />
+            <SearchField ref={field} search={search} onLeftEmpty={() => onOpenChange(false)} />
             <RoundButton bare icon={X} label={t('Clear search')} size={SIZE - 4} onPress={close} />
           </>
-        ) : (
-          <Pressable
-            ref={opener}
-            role="button"
-            aria-label={t('Search movies & shows...')}
-            onPress={() => onOpenChange(true)}
-            style={styles.icon}
-          >
-            <SearchIcon size={20} color={textColor} />
-          </Pressable>
         )}
       </View>
       <View aria-hidden={isOpen} style={[styles.beside, isOpen && styles.covered, !still && fading]}>

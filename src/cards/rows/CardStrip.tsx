@@ -1,13 +1,4 @@
-import {
-  type ComponentRef,
-  Fragment,
-  type ReactNode,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type ComponentRef, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { type NativeScrollEvent, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { isRightToLeft } from '#/platform/device/locales';
 import { useReducedMotion } from '#/platform/device/motion';
@@ -122,6 +113,7 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
       <ScrollView
         ref={scroller}
         {...FOCUS_ROW}
+        role="list"
         horizontal
         showsHorizontalScrollIndicator={false}
         scrollEventThrottle={16}
@@ -137,7 +129,10 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
         }}
       >
         {items.slice(view.first, view.end).map((item, index) => (
-          <Fragment key={keyOf(item, view.first + index)}>{renderCard(item, view.first + index)}</Fragment>
+          // Orca reads a row in circles if buttons disappear at its start, but not if list items do.
+          <View key={keyOf(item, view.first + index)} role="listitem">
+            {renderCard(item, view.first + index)}
+          </View>
         ))}
       </ScrollView>
       {isHovered && (

@@ -98,6 +98,14 @@ function returnFocus(control: HTMLElement): void {
 export function focusScreen(screen: HTMLElement, control?: HTMLElement): void {
   makeFocusable(screen);
   if (screen.contains(document.activeElement)) return;
+  // Screen readers then speak the group's name, which is its heading. Without the role, they read the whole page in
+  // Chromium, and say only "clickable" in Firefox.
+  screen.role = 'group';
+  const heading = [...screen.querySelectorAll('h1')].find((one) => one.checkVisibility());
+  if (heading) {
+    heading.id ||= crypto.randomUUID();
+    screen.setAttribute('aria-labelledby', heading.id);
+  }
   const target = control?.isConnected ? control : screen;
   if (holds[0]) holds[0].openers = withAncestors(target);
   else returnFocus(target);

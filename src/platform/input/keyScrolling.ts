@@ -23,7 +23,7 @@ export function scrollByKey({ key, shiftKey, repeat }: KeyboardEvent, from: Elem
   const pages = { PageDown: 1, PageUp: -1, ' ': shiftKey ? -1 : 1 }[key];
   const ends = { End: 1, Home: -1 }[key];
   if (!(lines || pages || ends) || from.matches(USES_ALL_KEYS) || closestScrollable(from)) return false;
-  if (key === ' ' && from.matches('button, [role]:not([role=dialog])')) return false;
+  if (key === ' ' && from.matches('button, [role]:not([role=dialog], [role=group])')) return false;
   const scroller = mainScroller(surface);
   if (!scroller) return false;
   const top =

@@ -43,6 +43,15 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
   // `x` is kept after the drag, for the bubble's fade-out.
   const [drag, setDrag] = useState<{ x: number; active: boolean } | null>(null);
   const stripLeft = useRef(0);
+  // While the slider has the focus, screen readers speak each change of its value: after a seek, but not every second.
+  const isPaused = useEngineState(playback, (state) => state.paused);
+  const [isFocused, setFocused] = useState(false);
+  const [spoken, setSpoken] = useState({ time, last: time });
+  if (spoken.last !== time) {
+    const isProgress = isFocused && !isPaused && time > spoken.last && time < spoken.last + 2;
+    setSpoken({ time: isProgress ? spoken.time : time, last: time });
+  }
+  const valueTime = Math.floor(spoken.time);
 
   // While `end` is unknown, every touch would seek to 0 and lose the resume position.
   const takesInput = canSeek && end > 0;
@@ -71,8 +80,10 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
         aria-disabled={!canSeek}
         aria-valuemin={0}
         aria-valuemax={Math.floor(end)}
-        aria-valuenow={Math.floor(time)}
-        aria-valuetext={length ? `${formatPlayerTime(time)} / ${length}` : formatPlayerTime(time)}
+        aria-valuenow={valueTime}
+        aria-valuetext={length ? `${formatPlayerTime(valueTime)} / ${length}` : formatPlayerTime(valueTime)}
+        onFocus={({ target }) => setFocused((target as unknown as Element).matches(':focus-visible'))}
+        onBlur={() => setFocused(false)}
         onLayout={(event) => setWidth(event.nativeEvent.layout.width)}
         onKeyDown={takesInput ? sliderKeyHandler(time, { min: 0, max: end, step: KEY_SECONDS }, onSeek) : undefined}
         onStartShouldSetResponder={() => takesInput}

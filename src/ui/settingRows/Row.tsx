@@ -71,19 +71,27 @@ export function Row({
           <RowIcon size={19} strokeWidth={1.7} color={iconColor ?? primary} />
         </View>
         <View style={styles.texts}>
-          <View style={styles.labelLine}>
+          {/* A badge without `badgeLabel` isn't part of the button's name. */}
+          <View aria-hidden={onPress !== undefined && (!badge || badgeLabel !== undefined)} style={styles.labelLine}>
             <FitLabel maxLines={3} style={styles.label}>
               {label}
             </FitLabel>
             {badge}
           </View>
           {sublabel !== undefined && (
-            <Sublabel label={label} text={sublabel} lines={sublabelLines} color={sublabelColor} info={info} />
+            <Sublabel
+              spoken={onPress !== undefined}
+              label={label}
+              text={sublabel}
+              lines={sublabelLines}
+              color={sublabelColor}
+              info={info}
+            />
           )}
         </View>
         {right}
         {showsValue && (
-          <View style={styles.value}>
+          <View aria-hidden={onPress !== undefined} style={styles.value}>
             {valueText !== undefined && (
               <Text numberOfLines={2} style={styles.valueText}>
                 {valueText}
@@ -99,6 +107,8 @@ export function Row({
 }
 
 interface SublabelProps {
+  /** Already part of the button's name. */
+  spoken: boolean;
   label: string;
   text: string;
   lines: number;
@@ -106,14 +116,19 @@ interface SublabelProps {
   info: string | undefined;
 }
 
-function Sublabel({ label, text, lines, color, info }: SublabelProps) {
+function Sublabel({ spoken, label, text, lines, color, info }: SublabelProps) {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary } = useThemeColors();
   const { showDialog } = useDialog();
   const { ref, isClipped } = useClippedText();
   return (
     <View style={styles.sublabelLine}>
-      <Text ref={ref} numberOfLines={lines} style={[styles.sublabel, color !== undefined && { color }]}>
+      <Text
+        ref={ref}
+        aria-hidden={spoken}
+        numberOfLines={lines}
+        style={[styles.sublabel, color !== undefined && { color }]}
+      >
         {text}
       </Text>
       {(info !== undefined || isClipped) && (

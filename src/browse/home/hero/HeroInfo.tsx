@@ -120,10 +120,11 @@ function TitleBlock(props: TitleBlockProps) {
         isVisible ? styles.visible : styles.hidden,
       ]}
     >
-      <View role="heading" aria-level={1} aria-label={item.name} style={styles.heading}>
+      <View role="heading" aria-level={1} style={styles.heading}>
         {hasLogo ? (
           <NimboImage
             uri={logo}
+            aria-label={item.name}
             contentFit="contain"
             placeholder={false}
             priority="high"
