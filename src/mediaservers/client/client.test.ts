@@ -89,16 +89,27 @@ test.each<[FakeResponse | HttpFailure, FakeResponse | HttpFailure, object]>([
   expect(await detectServer({ base: BASE, http })).toMatchObject(wanted);
 });
 
-test('Jellyfin is searched by the original title too, and Emby by each id', async () => {
-  const title = { type: 'movie', imdbId: 'tt1', tmdbId: '7', title: 'Haus', originalTitle: 'House' } as const;
+test('Jellyfin is searched by both titles and the year, and Emby by each id', async () => {
+  const title = { type: 'movie', imdbId: 'tt1', tmdbId: '7', title: 'Haus', originalTitle: 'House', year: 1 } as const;
   const found = { body: { Items: [{ Id: 'it', Type: 'Movie', ProviderIds: { Tmdb: '7' } }] } };
-  const jellyfin = setUp({ 'GET /Items': ({ query }) => (query.get('searchTerm') === 'House' ? found : {}) });
+  const jellyfin = setUp({ 'GET /Items': ({ query }) => (query.get('Years') === '0,1,2' ? found : {}) });
   const emby = setUp(
     { 'GET /emby/Users/u/Items': ({ query }) => (query.get('AnyProviderIdEquals') === 'tmdb.7' ? found : {}) },
     'emby',
   );
-  for (const { client, requests } of [jellyfin, emby])
-    expect([await client.lookup(title), requests.length]).toEqual(['it', 2]);
+  expect([await jellyfin.client.lookup(title), jellyfin.requests.length]).toEqual(['it', 3]);
+  expect([await emby.client.lookup(title), emby.requests.length]).toEqual(['it', 2]);
+});
+
+test.each([
+  ['loose', []],
+  [null, [{ Id: 'first', ParentIndexNumber: 1, IndexNumber: 1 }]],
+])('a file without a season is an episode only if there is no first season: %s', async (wanted, first) => {
+  const all = [...first, { Id: 'loose', IndexNumber: 3 }];
+  const { client } = setUp({
+    'GET /Shows/s/Episodes': ({ query }) => ({ body: { Items: query.has('season') ? first : all } }),
+  });
+  expect(await client.lookupEpisode('s', 1, 3)).toBe(wanted);
 });
 
 test('Dolby Vision without a decoder is requested as a conversion, with no token in its URL', async () => {

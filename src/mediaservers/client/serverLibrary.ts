@@ -27,6 +27,7 @@ export interface ServerItemQuery {
   searchTerm?: string | undefined;
   /** Such as "imdb.tt0133093". Only Emby supports it. */
   anyProviderIdEquals?: string | undefined;
+  years?: readonly number[] | undefined;
   fields?: string | undefined;
   newest?: boolean | undefined;
 }
@@ -74,12 +75,13 @@ export class ServerLibrary extends ServerSession {
       Recursive: true,
       ParentId: query.parentId,
       IncludeItemTypes: query.types?.join(','),
-      // Otherwise, a server that groups films would return their collections instead.
-      CollapseBoxSetItems: query.types?.includes('Movie') ? false : undefined,
+      // Otherwise, a server that groups films or series would return their collections instead.
+      CollapseBoxSetItems: false,
       StartIndex: query.startIndex,
       Limit: query.limit,
       searchTerm: query.searchTerm,
       AnyProviderIdEquals: query.anyProviderIdEquals,
+      Years: query.years?.join(','),
       Fields: query.fields ?? LIST_FIELDS,
       ...sorting(query),
     });
@@ -120,9 +122,9 @@ export class ServerLibrary extends ServerSession {
     }));
   }
 
-  /** Seasons without a number are requested by id. */
-  async episodes(seriesId: string, season: number | Pick<ServerSeason, 'id'>): Promise<ServerItem[]> {
-    const which = typeof season === 'number' ? { season } : { seasonId: season.id };
+  /** Seasons without a number are requested by id. Without `season`, returns the whole series. */
+  async episodes(seriesId: string, season?: number | Pick<ServerSeason, 'id'>): Promise<ServerItem[]> {
+    const which = typeof season === 'object' ? { seasonId: season.id } : { season };
     const query = { userId: this.requireUser(), ...which, Fields: 'ProviderIds' };
     return readServerItems(await this.call('GET', `/Shows/${segment(seriesId)}/Episodes`, { query }));
   }
@@ -141,7 +143,7 @@ export class ServerLibrary extends ServerSession {
     return this.url(path, { tag, maxWidth: width, quality: 90 });
   }
 
-  /** Returns the server's id of a film or series. Emby can be searched by ids, Jellyfin only by names. */
+  /** Returns the server's id of a film or series. Emby can be searched by ids, Jellyfin only by names and years. */
   async lookup(title: ServerTitleQuery): Promise<string | null> {
     const kind = title.type === 'movie' ? 'Movie' : 'Series';
     const isJellyfin = this.flavor === 'jellyfin';
@@ -153,7 +155,10 @@ export class ServerLibrary extends ServerSession {
   }
 
   async lookupEpisode(seriesId: string, season: number, episode: number): Promise<string | null> {
-    return matchEpisode(await this.episodes(seriesId, season), season, episode);
+    const ofSeason = await this.episodes(seriesId, season);
+    if (ofSeason.length > 0 || season !== 1) return matchEpisode(ofSeason, season, episode);
+    // Jellyfin leaves files such as "Series - 07.mkv" without a season. Beside a first season, they may be extras.
+    return matchEpisode(await this.episodes(seriesId), undefined, episode);
   }
 
   /** Jellyfin expects the user in the query, Emby in the path. */
@@ -164,11 +169,13 @@ export class ServerLibrary extends ServerSession {
   }
 }
 
-function searchesByName({ title = '', originalTitle = '' }: ServerTitleQuery, kind: string): ServerItemQuery[] {
+function searchesByName({ title = '', originalTitle = '', year }: ServerTitleQuery, kind: string): ServerItemQuery[] {
   const [name, original] = [title.trim(), originalTitle.trim()];
   if (!name) return [];
   const names = original && original.toLowerCase() !== name.toLowerCase() ? [name, original] : [name];
-  return names.map((searchTerm) => ({ types: [kind], searchTerm, fields: MATCH_FIELDS, limit: 25 }));
+  const byName = names.map((searchTerm) => ({ types: [kind], searchTerm, fields: MATCH_FIELDS, limit: 25 }));
+  // The server may have another name, such as "Star Wars" without the episode, or one in its own language.
+  return year ? [...byName, { types: [kind], years: [year - 1, year, year + 1], fields: MATCH_FIELDS }] : byName;
 }
 
 function searchesById(title: ServerTitleQuery): ServerItemQuery[] {
