@@ -59,10 +59,10 @@ function useServerPane({ entry, signedIn }: LinkedServer, active: boolean) {
     void loadWanted();
   }, [active, wanted]);
   useEffect(() => progressEvents.add((id) => id === entry.id && void pane.reloadInProgress()), [pane, entry.id]);
-  // Reloads once an offline server is reachable again, which Home detects by polling.
+  // Reloads once a server that was offline or starting is ready, which Home detects by polling.
   const noteOnline = useEffectEvent((id: string) => {
     const { status, isLoading } = pane.store.getState();
-    if (id === entry.id && status === 'offline' && !isLoading) void load();
+    if (id === entry.id && (status === 'offline' || status === 'starting') && !isLoading) void load();
   });
   useEffect(() => mediaServerRegistry.subscribeServerOnline((id) => noteOnline(id)), []);
   return { pane, load };

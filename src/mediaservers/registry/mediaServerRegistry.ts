@@ -119,7 +119,7 @@ export function createMediaServerRegistry(services: RegistryServices) {
           if (clients.get(entry.id) !== own || status === 'NOT_FOUND' || status === 'ERROR') return;
           if (status === 'OFFLINE') addresses.forget(entry.id, base);
           // Lets `subscribeServerOnline` emit as soon as the server is back, so that queued marks are sent at once.
-          if (status === 'OFFLINE' || status === 'STARTING') announcedAt.delete(entry.id);
+          if (status === 'OFFLINE') announcedAt.delete(entry.id);
           if (status === 'AUTH_REQUIRED') void deleteMediaServerSecret(profileId, entry.id, true);
           setStatus(entry.id, status);
           if (status === 'ONLINE') announce(entry.id);
@@ -156,7 +156,11 @@ export function createMediaServerRegistry(services: RegistryServices) {
     /** Checks the stored sign-in with a request. */
     async probeMediaServer(profileId: ProfileId, entry: MediaServerEntry): Promise<MediaServerStatus> {
       const client = await clientFor(profileId, entry);
-      return client ? client.currentUser().then(() => 'ONLINE' as const, statusOf) : 'AUTH_REQUIRED';
+      if (!client) return 'AUTH_REQUIRED';
+      const status = await client.currentUser().then(() => 'ONLINE' as const, statusOf);
+      // This error concerns the whole server: some proxies respond with a 404 while it is off.
+      if (status === 'NOT_FOUND' || status === 'ERROR') setStatus(entry.id, status);
+      return status;
     },
 
     /** Creates a client that isn't signed in yet. */

@@ -25,7 +25,8 @@ const secretOf = (token: string) => ({ token, userId: 'u', deviceId: 'd' });
 async function setUp(hosts: Record<string, string>) {
   const storage = createStorage(createMemoryStore());
   const tokensSentTo: string[] = [];
-  const world = { hosts, now: 0, response: {} as FakeResponse | Promise<FakeResponse>, respondsAfterMs: 0 };
+  const response = {} as FakeResponse | Promise<FakeResponse>;
+  const world = { hosts, isStarting: false, now: 0, response, respondsAfterMs: 0 };
   const registry = createMediaServerRegistry({
     secrets: createMediaServerSecrets(createMemorySecureStore(), storage),
     storage,
@@ -34,7 +35,8 @@ async function setUp(hosts: Record<string, string>) {
       const Id = world.hosts[host];
       if (JSON.stringify(request.headers).includes('Token')) tokensSentTo.push(host);
       const user = () => (Id === 'mine' ? world.response : { status: 401 });
-      const server = createFakeBackend({ 'GET /System/Info/Public': () => ({ body: { Id } }), 'GET /Users/u': user });
+      const info = () => ({ body: world.isStarting ? { id: Id } : { Id } });
+      const server = createFakeBackend({ 'GET /System/Info/Public': info, 'GET /Users/u': user });
       const isInTime = (request.timeoutMs ?? 0) >= world.respondsAfterMs;
       return Id && isInTime ? server.http(request) : Promise.reject(offline());
     },
@@ -69,6 +71,15 @@ test('away from home, a slow server is found too', async () => {
   const { probe, world, tokensSentTo } = await setUp({ away: 'mine' });
   world.respondsAfterMs = 3000;
   expect([await probe({ ...ENTRY, awayAddress: 'http://away' }), tokensSentTo]).toEqual(['ONLINE', ['away']]);
+});
+
+test('a server that is starting is not offline, and one with an error is not online', async () => {
+  const { registry, probe, world } = await setUp({ home: 'mine' });
+  Object.assign(world, { isStarting: true, response: { status: 503 } });
+  expect(await probe()).toBe('STARTING');
+  world.response = { status: 404 };
+  await probe();
+  expect(registry.store.getState().statuses).toEqual({ e: 'NOT_FOUND' });
 });
 
 test('a 401 ends the sign-in that it belongs to, and no later one', async () => {

@@ -28,8 +28,11 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
     );
   }
 
-  const isServerOf = (entry: MediaServerEntry, response: HttpResponse) =>
-    response.status === 200 && serverText(asRecord(parseBody(response)).Id) === entry.serverId;
+  function isServerOf(entry: MediaServerEntry, response: HttpResponse): boolean {
+    // While Jellyfin starts, the field is called `id`.
+    const { Id, id } = asRecord(parseBody(response));
+    return response.status === 200 && serverText(Id ?? id) === entry.serverId;
+  }
 
   return {
     /**
@@ -62,8 +65,8 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
      */
     guarded(entry: MediaServerEntry, base: string, userId: string): HttpFunction {
       /**
-       * Throws if another server responds. A server that is still starting sends no id to check, so its response is
-       * returned.
+       * Throws if another server responds. A server that has only begun to start sends a 503 and no id to check, so that
+       * response is returned.
        */
       async function check(timeoutMs = PROBE_MS): Promise<HttpResponse | null> {
         const response = await requestServer(entry, base, timeoutMs);

@@ -72,8 +72,10 @@ type Probe = { kind: 'tls' } | { kind: 'redirect'; location: string } | null | u
 
 export function probeKindFrom(probe: Probe, address: string): 'TLS' | 'REDIRECTED' | 'OFFLINE' {
   if (probe?.kind === 'tls') return 'TLS';
-  const target = probe && addressParts(probe.location);
-  return target && target.authority !== addressParts(address)?.authority ? 'REDIRECTED' : 'OFFLINE';
+  const [target, asked] = [probe && addressParts(probe.location), addressParts(address)];
+  // http and https have different default ports, which the addresses may leave out.
+  const isElsewhere = target && (target.authority !== asked?.authority || target.scheme !== asked.scheme);
+  return isElsewhere ? 'REDIRECTED' : 'OFFLINE';
 }
 
 const ID_SEGMENT = /^(?:[\da-f]{32}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|(?:mediasource_)?\d+)$/i;
