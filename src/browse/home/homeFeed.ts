@@ -35,8 +35,9 @@ interface HomeRowChoices {
   hiddenHomeRows: readonly string[];
 }
 
-/** Default position of the media servers' titles in progress: after Kinzo's own. Used until the user moves the row. */
-function besideContinue(ids: readonly string[]): string[] {
+/** Until the user moves a row, the media servers' titles in progress are after Kinzo's own. */
+export function withServerContinuePlaced(ids: readonly string[], homeRowOrder: readonly string[]): readonly string[] {
+  if (!ids.includes(SERVER_CONTINUE_ROW_ID) || homeRowOrder.includes(SERVER_CONTINUE_ROW_ID)) return ids;
   const others = ids.filter((id) => id !== SERVER_CONTINUE_ROW_ID);
   return others.toSpliced(others.indexOf('continue') + 1, 0, SERVER_CONTINUE_ROW_ID);
 }
@@ -49,8 +50,7 @@ export function homeListData(rows: readonly HomeRow[], choices: HomeRowChoices):
   const { homeRowOrder, hiddenHomeRows } = choices;
   const byId = new Map(rows.map((row) => [row.id, row]));
   const chosen = visibleHomeRows(homeRowOrder, hiddenHomeRows, ['continue', ...byId.keys()]);
-  const isUnplaced = chosen.includes(SERVER_CONTINUE_ROW_ID) && !homeRowOrder.includes(SERVER_CONTINUE_ROW_ID);
-  const ids = isUnplaced ? besideContinue(chosen) : chosen;
+  const ids = withServerContinuePlaced(chosen, homeRowOrder);
   const visible = ids.map((id) => byId.get(id)).filter((row) => row !== undefined);
   const labelled = catalogAddonLabelIds(visible.filter((row) => !isServerRow(row)));
   const entries = ids.flatMap((id): HomeListEntry[] => {

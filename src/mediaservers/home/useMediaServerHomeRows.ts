@@ -6,6 +6,7 @@ import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
+import { onAppStateChange } from '#/platform/device/appState';
 import { ScreenVisibilityContext, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { mediaServerHomeRowIds, SERVER_CONTINUE_ROW_ID } from './serverRowIds';
 
@@ -44,6 +45,8 @@ export function useMediaServerHomeRows(refreshes: number): readonly HomeRow[] {
   useEffect(() => {
     if (refreshes > 0) reload.current();
   }, [refreshes]);
+  // The page may have been open for days, while other devices played from the servers.
+  useEffect(() => onAppStateChange((state) => state === 'active' && reload.current()), []);
 
   return wanted && loaded?.profileId === profileId ? loaded.rows : NO_ROWS;
 }

@@ -53,7 +53,8 @@ test('only plain http to a public host needs a warning', () => {
 
 test('only a redirect to another server counts as one', () => {
   const to = (location: string) => probeKindFrom({ kind: 'redirect', location }, 'http://a:1');
-  expect(['http://a:2/x', 'HTTP://A:1/x', '/web'].map(to)).toEqual(['REDIRECTED', 'OFFLINE', 'OFFLINE']);
+  expect(['http://a:2/x', 'https://a:1/x'].map(to)).toEqual(['REDIRECTED', 'REDIRECTED']);
+  expect(['HTTP://A:1/x', '/web'].map(to)).toEqual(['OFFLINE', 'OFFLINE']);
 });
 
 test('a breadcrumb names neither server, user nor item', () => {
@@ -94,7 +95,8 @@ const [BEFORE, NOON, AFTER] = ['2026-01-01T10:00:00Z', '2026-01-01T12:00:00Z', '
 
 test.each([
   [{}, undefined, 1234],
-  [{ Played: true }, undefined, null],
+  [{ Played: true }, undefined, 1234],
+  [{ Played: true, PlaybackPositionTicks: 0 }, undefined, null],
   [{ LastPlayedDate: 'yesterday' }, undefined, null],
   [{}, '2026-01-01T10:00:00.123Z', null],
   [{}, '2026-01-01T10:00:00.122Z', 1234],

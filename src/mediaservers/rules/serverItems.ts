@@ -123,7 +123,11 @@ export function matchByIds(
 }
 
 /** Also finds files that contain several episodes. */
-export function matchEpisode(episodes: readonly ServerItem[], season: number, episode: number): string | null {
+export function matchEpisode(
+  episodes: readonly ServerItem[],
+  season: number | undefined,
+  episode: number,
+): string | null {
   const found = episodes.find(
     ({ ParentIndexNumber, IndexNumber, IndexNumberEnd }) =>
       ParentIndexNumber === season &&
@@ -154,14 +158,17 @@ export function parseServerDate(text = ''): number {
   return Date.parse(`${time}.${fraction.padEnd(3, '0').slice(0, 3)}${hours ? `${hours}:${minutes}` : 'Z'}`);
 }
 
-/** The server's resume position, or null if this device played the item later. */
+/**
+ * The server's resume position, or null if this device played the item later. Jellyfin 12 keeps the watched mark of a
+ * film that was started again.
+ */
 export function serverResumeSeconds(
   userData: ServerUserData | undefined,
   local?: { watchedAt: string } | null,
 ): number | null {
   const ms = ticksToMs(userData?.PlaybackPositionTicks);
   const playedAt = parseServerDate(userData?.LastPlayedDate);
-  if (userData?.Played || ms <= 0 || Number.isNaN(playedAt)) return null;
+  if (ms <= 0 || Number.isNaN(playedAt)) return null;
   return (parseTime(local?.watchedAt) ?? 0) >= playedAt ? null : Math.floor(ms / 1000);
 }
 

@@ -3,6 +3,7 @@ import { type GestureResponderEvent, Pressable, ScrollView, StyleSheet, Text, Vi
 import { useAddons } from '#/addons/AddonProvider';
 import { buildHomeCatalogRows } from '#/addons/catalogs/catalogRowService';
 import { migrateRowIds } from '#/addons/catalogs/catalogRows';
+import { withServerContinuePlaced } from '#/browse/home/homeFeed';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import {
   homeRowLabel,
@@ -33,7 +34,8 @@ export function HomeRowOrderEditor() {
   };
   const sources = new Map(catalogs.map(({ key, addonName }) => [key, addonName]));
   const rowIds = [...STATIC_HOME_ROW_IDS, ...Object.keys(titles)];
-  const order = normalizeHomeRowOrder(migrateRowIds(settings.homeRowOrder, catalogs), rowIds);
+  const chosen = normalizeHomeRowOrder(migrateRowIds(settings.homeRowOrder, catalogs), rowIds);
+  const order = withServerContinuePlaced(chosen, settings.homeRowOrder);
   const hidden = normalizeHiddenHomeRows(migrateRowIds(settings.hiddenHomeRows, catalogs), rowIds);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
   const anchorScroll = useScrollAnchor(scroller);
