@@ -40,11 +40,11 @@ describe('the link cache', () => {
     expect(has('tt1', hints)).toBe(expected);
   });
 
-  test('keeps the newest fifty links, and none of a private server', () => {
+  test('keeps the newest fifty links, and none of a title last played from a private server', () => {
     for (let number = 0; number <= 50; number++) save(`tt${number}`);
     addSecretBases(['http://mine']);
-    save('private', { url: 'http://mine/film' });
-    expect(['tt0', 'tt1', 'tt50', 'private'].map((id) => has(id))).toEqual([false, true, true, false]);
+    save('tt49', { url: 'http://mine/film' });
+    expect(['tt0', 'tt1', 'tt49', 'tt50'].map((id) => has(id))).toEqual([false, true, false, true]);
   });
 
   test('removes an episode or a whole title, but no title with a similar id', () => {

@@ -53,10 +53,14 @@ function removeLinks(profileId: Id, goes: (key: string) => boolean): void {
   if (kept.length < entries.length) writeEntries(profileId, kept);
 }
 
-/** URLs of the user's own servers are never cached. */
+/** URLs of the user's own servers are never cached: playing one only removes the title's earlier link. */
 export function saveCachedLink(profileId: Id, titleId: Id, season: Count, episode: Count, link: PlayedLink): void {
   const { url, headers, responseHeaders, fileIdx, title, addonId } = link;
-  if (!profileId || !titleId || !url || isSecretUrl(url)) return;
+  if (!profileId || !titleId || !url) return;
+  if (isSecretUrl(url)) {
+    removeCachedLink(profileId, titleId, season, episode);
+    return;
+  }
   const key = linkCacheKey(titleId, season, episode);
   const infoHash = extractInfoHash(link.infoHash) ?? (link.infoHash || undefined);
   const saved = { url, headers, responseHeaders, infoHash, fileIdx, title, addonId, cachedAtMs: Date.now() };

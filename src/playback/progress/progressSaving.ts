@@ -1,4 +1,3 @@
-import { isSecretUrl } from '#/core/servers/secretBases';
 import type { HistoryItem, HistoryUpdateSource } from '#/library/history/historyItem';
 import { isSaveablePlaybackProgress, MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
 import type { EngineContext } from '../engine/engineContext';
@@ -75,7 +74,7 @@ export function createProgressSaving(engine: EngineContext) {
     const { responseHeaders, infoHash, fileIdx, addonId } = session.primary;
     const { url, headers } = playingLink(engine.state, session.primary);
     const video = trackedVideo(engine.input);
-    if (!video || !url || isSecretUrl(url)) return;
+    if (!video || !url) return;
     const link = { url, headers, responseHeaders, infoHash, fileIdx, title: torrentTitle ?? title, addonId };
     saveCachedLink(activeProfileId(), video.imdbId, video.season, video.episode, link);
   }
