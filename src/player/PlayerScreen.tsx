@@ -88,7 +88,8 @@ export function PlayerScreen() {
 
   return (
     <View style={styles.screen}>
-      <EngineView engine={engine} sparseProgress={areControlsHidden && !isInParty} />
+      {/* Not after a failed conversion, which the server would start again for a player that loads on. */}
+      {!server.serverMessage && <EngineView engine={engine} sparseProgress={areControlsHidden && !isInParty} />}
       {isGated && <GateScrim />}
       <ControlsScrim controls={controls} />
       <TapSurface gestures={gestures} controls={controls} />

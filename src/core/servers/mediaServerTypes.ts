@@ -38,4 +38,6 @@ export interface ServerPlayRef {
   /** The streams of a transcode: one audio stream, and an image subtitle only if it was requested. */
   audioStreamIndex?: number;
   subtitleStreamIndex?: number;
+  /** For a transcode: set if the original may contain closed captions, as television recordings and DVDs do. */
+  mayHaveCaptions?: boolean;
 }

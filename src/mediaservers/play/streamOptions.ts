@@ -12,6 +12,8 @@ export type ServerStreamOption = AddonStream & { url: string; mediaServer: Serve
 /** The tracks that were requested from the server. */
 type Asked = Pick<ServerPlayRef, 'audioStreamIndex' | 'subtitleStreamIndex'>;
 
+const CAPTIONED_FORMATS = /\b(MPEG2VIDEO|H264)\b/;
+
 /** The first audio track in the preferred language. Undefined if that is the server's default anyway. */
 export function preferredAudioIndex(source: ServerMediaSource, language: string | undefined): number | undefined {
   const wanted = canonicalSubtitleLanguage(language);
@@ -53,6 +55,7 @@ export function serverStreamOptions(
       })),
       ...(isDirect && omitNullish({ preferredAudioIndex: preferredAudioIndex(source, language) })),
       ...(!isDirect && source.defaultAudioIndex !== null && { audioStreamIndex: source.defaultAudioIndex }),
+      ...(!isDirect && CAPTIONED_FORMATS.test(source.tech) && { mayHaveCaptions: true }),
       ...asked,
     };
     return {

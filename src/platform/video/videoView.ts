@@ -5,6 +5,8 @@ export interface VideoSource {
   headers?: Record<string, string>;
   /** Whether the headers are for all hosts that a playlist names, and not just for the host of `uri`. */
   sharesHeaders?: boolean;
+  /** Set if the video hardly contains closed captions, so that nothing is loaded just to look for them. */
+  hasNoCaptions?: boolean;
   /** Whether the catalog lists this as a film or an episode, not as a live channel. The stream can still be live. */
   isListedAsFilm?: boolean;
   /**

@@ -106,7 +106,8 @@ export const NEW_ATTEMPT: AttemptState = {
 
 export const initialSourceState = (input: PlayerEngineInput, now: number): SourceState => ({
   startedAt: now,
-  openAt: undefined,
+  // A media server would first convert the beginning of the film, and then start again at the position.
+  openAt: input.mediaServer?.method === 'transcode' ? resumeTargetForSource(input.resumeTime, 0) : undefined,
   reconnect: undefined,
   time: 0,
   tick: { position: 0, at: 0 },

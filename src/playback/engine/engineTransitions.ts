@@ -65,6 +65,7 @@ export function videoSource(state: EngineState, input: PlayerEngineInput): Video
     // An add-on's headers are for all hosts of a stream. A media server's headers contain credentials, so only its own
     // host gets them.
     sharesHeaders: !mediaServer,
+    hasNoCaptions: mediaServer?.method === 'transcode' && !mediaServer.mayHaveCaptions,
     isListedAsFilm: isMovieOrSeriesType(type),
     minSeconds: minTitleDuration(input),
     responseHeaders: primary.responseHeaders,

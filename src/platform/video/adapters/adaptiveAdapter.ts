@@ -28,6 +28,8 @@ const CATEGORY = { network: 1, media: 3, drm: 6 };
 const KEY_FRAME_DUE_S = 10;
 /** A seek goes no closer to the end than this. At the very end there is no new frame, so the old one would stay. */
 const LAST_PICTURE_S = 0.2;
+/** A film that waits for data this close to its end has ended. */
+const END_GAP_S = 0.5;
 /**
  * A live stream that gets no media for this long is reopened. Meanwhile Shaka Player moves the position along with the
  * clock, which looks like playback.
@@ -71,9 +73,16 @@ export function playAdaptive(
         bufferBehind: 30,
         ignoreTextStreamFailures: true,
       },
-      manifest: { hls: { ignoreTextStreamFailures: true } },
       // Determines the first choice of quality. After that, the measured bandwidth counts.
       abr: { defaultBandwidthEstimate: 8_000_000 },
+      // Shaka Player looks for captions in the first segment. A media server would convert it just for that, and then
+      // start again at `startAt`.
+      manifest: {
+        hls: {
+          ignoreTextStreamFailures: true,
+          disableClosedCaptionsDetection: startAt > 0 && controller.props.source.hasNoCaptions,
+        },
+      },
       textDisplayFactory: (_player: unknown) => displayer(),
     });
     own.addEventListener('error', (event) => reportFailure((event as unknown as { detail: shaka.util.Error }).detail));
@@ -105,6 +114,7 @@ export function playAdaptive(
     applyText();
     reportCueTimes();
     const isLive = own.isLive();
+    if (!isLive) element.addEventListener('waiting', endAtGap);
     if (isLive) controller.origin = own.seekRange().start;
     reportTracks();
     const ready = async () => {
@@ -118,6 +128,12 @@ export function playAdaptive(
     };
     if (element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) ready();
     else element.addEventListener('loadeddata', ready, { once: true });
+  }
+
+  /** A transcode's last segment may begin after the end of the film. Shaka Player doesn't jump there, but waits forever. */
+  function endAtGap(): void {
+    if (element.seeking || !player || player.seekRange().end - element.currentTime > END_GAP_S) return;
+    element.currentTime = element.duration;
   }
 
   function displayer(): shaka.extern.TextDisplayer {
@@ -295,6 +311,7 @@ export function playAdaptive(
     close() {
       isClosed = true;
       clearTimeout(starved);
+      element.removeEventListener('waiting', endAtGap);
       return player?.destroy();
     },
   };
