@@ -22,9 +22,11 @@ const stopSharing = (by: WebTorrent) => new Promise<void>((resolve) => by.destro
 let sharer = startSharer();
 const shared = await share(sharer);
 
-// A tracker that returns the sharer as a peer for "/sharer", and no peers for other paths.
+// A tracker that returns the sharer as a peer for "/sharer", and no peers for other paths. Like opentracker, it
+// refuses an empty `left`.
 const { server: trackerServer, address: tracker } = await serve(
   new Hono().get('/:who', (context) => {
+    if (context.req.query('left') === '') return context.text('d14:failure reason15:Invalid Requeste');
     const peer = Buffer.from([127, 0, 0, 1, sharer.torrentPort >> 8, sharer.torrentPort & 255]);
     const peers = context.req.param('who') === 'sharer' ? peer : Buffer.alloc(0);
     const result = Buffer.concat([Buffer.from(`d8:intervali900e5:peers${peers.length}:`), peers, Buffer.from('e')]);
@@ -167,6 +169,19 @@ test('a torrent without peers is reported as such', async () => {
   const { id } = await open('ab'.repeat(20), 'nobody');
   expect((await statusOf(id)).verdict).toBeUndefined();
   await expect.poll(async () => (await statusOf(id)).verdict).toBe('no_sharers');
+});
+
+test("a torrent whose only peer lacks the film's beginning is reported as such", async () => {
+  const { bitfield, wires } = sharer.torrents[0]!;
+  bitfield.set(0, false);
+  const { id } = await open(shared.infoHash, 'sharer');
+  // Peers regularly send messages without data.
+  const messages = setInterval(() => {
+    for (const wire of wires) wire.keepAlive();
+  }, 100);
+  await expect.poll(async () => (await statusOf(id)).verdict).toBe('no_sharers');
+  clearInterval(messages);
+  bitfield.set(0, true);
 });
 
 test('a torrent can be reopened at once, with or without closing it first', async () => {

@@ -37,6 +37,7 @@ declare module 'webtorrent' {
     /** `setMetadata` gets what the peer has sent. Returns false if it isn't the torrent's. */
     ut_metadata: { setMetadata(metadata: Buffer): boolean };
     _onMessage(message: Buffer): void;
+    keepAlive(): void;
     destroy(): void;
   }
 
