@@ -53,7 +53,7 @@ export function browsingRoutes(server: ServerState): Hono {
 
   list(isEmby ? '/users/:user/views' : '/userviews', () => all().filter((item) => item.parents.length === 0));
   list(isEmby ? '/users/:user/items' : '/items', (context) => {
-    const { parentid, recursive, searchterm, anyprovideridequals, sortby, sortorder, collapseboxsetitems } =
+    const { parentid, recursive, searchterm, years, anyprovideridequals, sortby, sortorder, collapseboxsetitems } =
       queryOf(context);
     const isGrouped = server.switches.groupsFilms && collapseboxsetitems !== 'false';
     // Jellyfin ignores the filter by provider ID.
@@ -63,6 +63,7 @@ export function browsingRoutes(server: ServerState): Hono {
         !(isGrouped && item.parents.some((id) => server.items.get(id)?.info.Type === 'BoxSet')) &&
         (recursive === 'true' ? !parentid || item.parents.includes(parentid) : item.parents[0] === parentid) &&
         (!searchterm || plain(item.info.Name).includes(plain(searchterm))) &&
+        (!years || years.split(',').includes(String(item.info.ProductionYear))) &&
         (!wanted || providerIdsOf(item).some((id) => wanted.includes(id))),
     );
     return sortby ? sorted(found, sortby, sortorder) : found;

@@ -22,6 +22,8 @@ export interface Item {
 
 const NOT_HELD = 'Saltwater Sky';
 const WITHOUT_IMDB_ID = 'Paper Moons';
+/** Names that differ from the catalogue's. */
+const OWN_NAMES: Record<string, string | undefined> = { 'Midnight at the Orrery': 'Mitternacht im Planetarium' };
 const COLLECTIONS = { 'Family Evenings': 'Family', 'Other Worlds': 'Sci-Fi' };
 const DAY = 86_400_000;
 
@@ -52,7 +54,7 @@ export function buildCatalog(flavor: Flavor, now: number, extraFilms: number): M
   const addLibrary = (Name: string, CollectionType: BaseItemDto['CollectionType']) =>
     add(Name, { Name, Type: 'CollectionFolder', CollectionType }, []);
   const infoOf = (title: Title): BaseItemDto => ({
-    Name: title.name,
+    Name: OWN_NAMES[title.name] ?? title.name,
     ProductionYear: title.year,
     Overview: title.description,
     Genres: title.genres,
@@ -81,13 +83,15 @@ export function buildCatalog(flavor: Flavor, now: number, extraFilms: number): M
     const cover = films.findLast((title) => title.genres.includes(genre))!;
     return { genre, item: add(Name, { Name, Type: 'BoxSet' }, [boxSets], { pictures: picturesOf(cover.id) }) };
   });
+  const collectionsOf = ({ genres }: Title) =>
+    collections.filter(({ genre }) => genres.includes(genre)).map(({ item }) => item);
   for (const title of films) {
-    const within = collections.filter(({ genre }) => title.genres.includes(genre)).map(({ item }) => item);
     const rest = { pictures: picturesOf(title.id), film: playable(title.id, now) };
-    add(title.id, { ...infoOf(title), Type: 'Movie' }, [movies, ...within], rest);
+    add(title.id, { ...infoOf(title), Type: 'Movie' }, [movies, ...collectionsOf(title)], rest);
   }
   for (const title of titles.filter(({ type }) => type === 'series')) {
-    const series = add(title.id, { ...infoOf(title), Type: 'Series' }, [shows], { pictures: picturesOf(title.id) });
+    const rest = { pictures: picturesOf(title.id) };
+    const series = add(title.id, { ...infoOf(title), Type: 'Series' }, [shows, ...collectionsOf(title)], rest);
     for (const { season, episode, name, overview, still } of title.episodes) {
       const film = playable(`${title.id}:${season}:${episode}`, now);
       const pictures = { primary: `${title.id}/still-${still % STILL_COUNT}.webp` };

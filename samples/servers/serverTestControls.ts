@@ -1,5 +1,5 @@
 import type { HttpBindings } from '@hono/node-server';
-import { Hono, type MiddlewareHandler } from 'hono';
+import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { TICKS_PER_SECOND } from './catalog';
 import { untilClosed } from './playing';
 import { refuse } from './request';
@@ -12,6 +12,13 @@ function itemNamed(server: ServerState, name: string) {
       name === (info.SeasonId ? `${info.SeriesName} ${info.ParentIndexNumber}x${info.IndexNumber}` : info.Name),
   );
   return found ?? refuse(404);
+}
+
+/** While it starts, Jellyfin already sends its public information, but names the fields differently. */
+function startingResponse(context: Context, { flavor, id }: ServerState): Response {
+  const isInfo = flavor === 'jellyfin' && context.req.path === '/system/info/public';
+  const info = { id, productName: 'Jellyfin Server', startupWizardCompleted: false };
+  return isInfo ? context.json(info) : context.text('The server is loading.', 503);
 }
 
 /**
@@ -60,7 +67,7 @@ export function serverTestControls(server: ServerState): { routes: Hono; interce
     if (condition === 'silent') return untilClosed(context);
     if (redirectTo) context.res = context.redirect(redirectTo + pathname + search, 307);
     else if (condition === 'html') context.res = context.html('<!doctype html><title>Router</title><h1>Welcome</h1>');
-    else if (condition === 'starting') context.res = context.text('The server is loading.', 503);
+    else if (condition === 'starting') context.res = startingResponse(context, server);
     else await next();
     logged.status = context.res.status;
   };

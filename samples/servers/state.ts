@@ -15,7 +15,7 @@ export interface Switches {
   usualVoice: 'eng' | 'fre';
   /** Films have an image-based subtitle, which is their default. */
   showsPictureSubtitle: boolean;
-  /** Film lists contain a collection in place of its films. */
+  /** Lists contain a collection in place of its films and series. */
   groupsFilms: boolean;
   canPlayDirectly: boolean;
   /** Transcoding. "stuck" never sends the first segment. */

@@ -83,10 +83,11 @@ test('an unconverted file has the preferred audio track, in case it has to be co
   expect(option?.mediaServer).toMatchObject({ method: 'direct', preferredAudioIndex: 1 });
 });
 
-test('films are listed even if the server groups them into collections', async () => {
+test('films and series are listed even if the server groups them into collections', async () => {
   const { client } = await link();
-  const count = async () => (await client.items({ types: ['Movie'] })).total;
-  const all = await count();
+  const counts = () =>
+    Promise.all(['Movie', 'Series'].map(async (type) => (await client.items({ types: [type] })).total));
+  const all = await counts();
   await turn('set', { groupsFilms: true });
-  expect([all, await count()]).toEqual([all, all]);
+  expect(await counts()).toEqual(all);
 });
