@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import type { Device } from '../../src/dev/DevicePage';
 import { type AccountDevice, backendClient } from '../backend';
 import { expect, test } from '../kinzo';
-import { enterAsGuest, signIn as signInToHome } from '../pages/enter';
+import { comeBack, enterAsGuest, signIn as signInToHome } from '../pages/enter';
 import { restartInLibrary, rowCards, saveFromHome } from '../pages/libraryPage';
 import { described, field, heading, openTab, press } from '../pages/locators';
 import { expectPlaying, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
@@ -26,16 +26,6 @@ async function signIn(page: Page, account: AccountDevice): Promise<void> {
 async function save(account: AccountDevice, imdbId: string): Promise<void> {
   const film = { imdbId, type: 'movie', title: imdbId, addedAt: new Date().toISOString() };
   await account.request('POST', '/sync/library', { profileId: account.profileId, library: [film] });
-}
-
-/** Simulates the return from another window that covered the page. */
-async function comeBack(page: Page): Promise<void> {
-  await page.evaluate(() => {
-    for (const value of ['hidden', 'visible']) {
-      Object.defineProperty(document, 'visibilityState', { value, configurable: true });
-      document.dispatchEvent(new Event('visibilitychange'));
-    }
-  });
 }
 
 test("with the backend down the account's data is available, and changes arrive once it is back", async ({

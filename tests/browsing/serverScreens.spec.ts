@@ -7,7 +7,7 @@ import { backendClient } from '../backend';
 import { expect, test } from '../kinzo';
 import { sampleServer } from '../mediaServers';
 import { expectAccessible } from '../pages/accessibility';
-import { enterAsGuest, signIn } from '../pages/enter';
+import { comeBack, enterAsGuest, signIn } from '../pages/enter';
 import { button, field, openTab } from '../pages/locators';
 import { expectPlaying, pauseAt, pressControl, videoState } from '../pages/playerPage';
 import { enterAddress, expectStatus, linkFromConnections, linkServer } from '../pages/serverPages';
@@ -171,9 +171,12 @@ test("the Library tab shows a server's rows, loads more pages, and handles the s
   await field(page, 'Address outside your home').fill((await sampleServer(world, 'emby')).address);
   await button(page, 'Save address').click();
   await expectAlert(page, 'That is a different server.');
-  await server.set({ condition: 'up' });
+  await server.set({ condition: 'starting' });
   await button(page, 'Try again').click();
-  await expect(page.getByText('Server offline')).toBeHidden();
+  await expectAlert(page, 'Server starting');
+  await server.set({ condition: 'up' });
+  await comeBack(page);
+  await expect(page.getByText('Server starting')).toBeHidden();
 
   await openTab(page, 'Settings');
   await page.getByRole('switch', { name: 'Collections' }).click();

@@ -21,3 +21,13 @@ export async function signIn(page: Page, { email, password }: AccountDevice, pro
   if (profileName) await page.getByRole('button', { name: new RegExp(`^Use ${profileName}(,|$)`) }).click();
   await standOnHome(page);
 }
+
+/** Simulates the return from another window that covered the page. */
+export async function comeBack(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    for (const value of ['hidden', 'visible']) {
+      Object.defineProperty(document, 'visibilityState', { value, configurable: true });
+      document.dispatchEvent(new Event('visibilitychange'));
+    }
+  });
+}

@@ -3,7 +3,7 @@ import { type AccountDevice, backendClient } from '../backend';
 import { expect, test, type World } from '../kinzo';
 import { type SampleServer, sampleServer } from '../mediaServers';
 import { expectAccessible } from '../pages/accessibility';
-import { signIn } from '../pages/enter';
+import { comeBack, signIn } from '../pages/enter';
 import { button, described, openTab } from '../pages/locators';
 import {
   expectPlaying,
@@ -145,11 +145,14 @@ test('"Start from beginning" ignores the position on the server', async ({ page,
   expect((await videoState(page)).time).toBeLessThan(30);
 });
 
-test('a server that restarts during a film keeps its titles on Home', async ({ page, world }) => {
+test('Home shows what was played elsewhere, and keeps it while the server restarts', async ({ page, world }) => {
   const server = await cardServer(world, 'jellyfin');
   await server.watch(FILM, 40);
-  await server.watch('Small Hours 1x2', 40);
   await enterLinked(page, world, server);
+  await expect(described(page, /left$/, FILM)).toBeVisible();
+  await server.watch('Small Hours 1x2', 40);
+  await comeBack(page);
+  await expect(described(page, /left$/, 'Small Hours')).toBeVisible();
   await described(page, /left$/, FILM).click();
   await expectPlaying(page);
   await pauseAt(page, 60);
@@ -172,9 +175,11 @@ test('a silent server delays no source of an add-on, and "none" only shows after
 
   await server.set({ condition: 'up' });
   await offerSources(world, {});
-  await server.next({ path: `/Items/${(await server.item(TWO_VOICES)).id}/PlaybackInfo`, delayMs: 3000 });
+  // The server has another name for the film.
+  const { id } = await server.item('Mitternacht im Planetarium');
+  await server.next({ path: `/Items/${id}/PlaybackInfo`, delayMs: 3000 });
   await page.goto('/');
-  await pressPlay(page, TWO_VOICES);
+  await pressPlay(page, 'Midnight at the Orrery');
   await expect(sourceRow(page, 'Direct play').or(button(page, 'Retry'))).toContainText('Direct play');
 
   await server.set({ condition: 'off' });
