@@ -69,12 +69,14 @@ export class TorrentStream {
     torrent.on('wire', dropIfMalformed);
     torrent.on('wire', (wire: Wire) => this.limitFiles(wire));
     torrent.on('trackerAnnounce', () => this.trackerAnswers++);
-    // The torrent's own event also counts messages without data, which every peer sends each minute. Until the metadata
-    // is there, any of them is a good sign.
-    torrent.on('download', () => {
-      if (!this.file) this.noteActivity();
+    // Only data counts, since peers that lack the metadata or the film's beginning also send messages each minute.
+    torrent.on('wire', (wire: Wire) => {
+      wire.on('download', () => this.noteActivity());
+      wire.on('extended', (name, { length }) => {
+        // Messages that request or refuse metadata are shorter.
+        if (name === 'ut_metadata' && length > 100) this.noteActivity();
+      });
     });
-    torrent.on('wire', (wire: Wire) => wire.on('download', () => this.noteActivity()));
     torrent.on('metadata', () => this.choose(request));
     torrent.on('ready', () => this.begin());
     torrent.on('error', (error) => {

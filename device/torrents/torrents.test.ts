@@ -171,15 +171,18 @@ test('a torrent without peers is reported as such', async () => {
   await expect.poll(async () => (await statusOf(id)).verdict).toBe('no_sharers');
 });
 
-test("a torrent whose only peer lacks the film's beginning is reported as such", async () => {
-  const { bitfield, wires } = sharer.torrents[0]!;
+test("torrents whose only peer lacks the metadata or the film's beginning are reported as such", async () => {
+  const { bitfield } = sharer.torrents[0]!;
   bitfield.set(0, false);
-  const { id } = await open(shared.infoHash, 'sharer');
+  sharer.add('ba'.repeat(20), { announce: [] });
   // Peers regularly send messages without data.
   const messages = setInterval(() => {
-    for (const wire of wires) wire.keepAlive();
+    for (const { wires } of sharer.torrents) for (const wire of wires) wire.keepAlive();
   }, 100);
-  await expect.poll(async () => (await statusOf(id)).verdict).toBe('no_sharers');
+  for (const { infoHash } of sharer.torrents) {
+    const { id } = await open(infoHash, 'sharer');
+    await expect.poll(async () => (await statusOf(id)).verdict).toBe('no_sharers');
+  }
   clearInterval(messages);
   bitfield.set(0, true);
 });
