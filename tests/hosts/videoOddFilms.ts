@@ -44,6 +44,7 @@ const RECIPES: Record<string, string> = {
   'listed.mpd': `${BASE} -c copy -f dash -single_file 1 -seg_duration 10`,
   'sound-gap.mkv': `${BASE} -c:v copy -af aselect=not(between(t\\,30\\,40)) -c:a aac -aac_coder fast`,
   'cut-short.mkv': `${BASE} -c copy`,
+  'converted.m3u8': `${BASE} -t 10.5 ${H264} -sc_threshold 0 -force_key_frames expr:gte(t,n_forced*5.04) -c:a copy ${HLS} -hls_time 4.9`,
 };
 
 async function encode(folder: string): Promise<void> {
@@ -57,6 +58,9 @@ async function encode(folder: string): Promise<void> {
     path('unnamed-sound.m3u8'),
     '#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,CODECS="avc1.4d400c"\nac3.m3u8\n',
   );
+  // A media server states the lengths before it converts the film, so the last segment may begin after the stated end.
+  const lengths = [5.04, 5.04, 0.003].map((length, index) => `#EXTINF:${length},\nconverted${index}.ts\n`).join('');
+  await writeFile(path('converted.m3u8'), `#EXTM3U\n#EXT-X-TARGETDURATION:5\n${lengths}#EXT-X-ENDLIST\n`);
   const [first = '', second = ''] = await Promise.all(
     ['first', 'second'].map((half) => readFile(path(`${half}-half.m3u8`), 'utf8')),
   );

@@ -82,6 +82,11 @@ for (const engine of ['exo', 'mpv']) {
   });
 }
 
+test('a converted film ends, though its last segment begins after its stated end', async ({ player, oddFilms }) => {
+  await open(player, oddFilms, 'exo', 'films/converted.m3u8', { source: { startPositionSeconds: 8 } });
+  await reported(player, 'onEnd');
+});
+
 test("a film cut off by its host hasn't ended, even if only the catalogue knows its duration", async ({
   player,
   oddFilms,

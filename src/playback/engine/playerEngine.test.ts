@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { PlayerSubtitleTrack } from '#/subtitles/trackTypes';
 import { FILM_S, NO_DECODER, PARTY_PICK, scriptedPlayback, sessionOf } from '../../../tests/support/scriptedPlayback';
 
@@ -454,6 +455,15 @@ test('a new source resets the state, but keeps the engine that took over and the
   expect(world.saves.at(-1)).toMatchObject({ streamUrl: OTHER, currentTime: 609, isPushed: true });
   await pass(1);
   expect([world.seeks, world.starts, world.links.at(-1)]).toEqual([[609], ['mpv', 'mpv'], OTHER]);
+});
+
+test('a conversion opens at its position, since the server would start again for a seek there', async () => {
+  const { world, pass, setInput } = scriptedPlayback({ resumeTime: 600 });
+  await pass(10);
+  const mediaServer = { method: 'transcode' } as ServerPlayRef;
+  setInput({ session: sessionOf({ uri: OTHER }), resumeTime: 609, sourceSwitchSave: true, mediaServer });
+  await pass(2);
+  expect([world.opened.at(-1), world.seeks]).toMatchObject([{ uri: OTHER, from: 609 }, []]);
 });
 
 test('a film at its end lets the screen sleep, and plays on after a seek back', async () => {
