@@ -124,6 +124,19 @@ test('every conversion is requested in the preferred language, and the other ver
   ]);
 });
 
+test.each([
+  ['h264', 'mkv', undefined],
+  ['h264', 'ts', true],
+  ['mpeg2video', 'mkv', true],
+  ['hevc', 'ts', undefined],
+])('a conversion of %s in %s may have captions: %s', async (Codec, Container, expected) => {
+  const source = { Id: 'a', Container, SupportsDirectPlay: false, TranscodingUrl: '/hls' };
+  const MediaSources = [{ ...source, MediaStreams: [{ Type: 'Video', Codec }] }];
+  const { client } = serverWith({ 'POST /Items/1/PlaybackInfo': () => ({ body: { MediaSources } }) });
+  const { options } = await streamOptionsOfItem(client, { id: 'e', name: 'Home' } as MediaServerEntry, '1');
+  expect(options[0]?.mediaServer.mayHaveCaptions).toBe(expected);
+});
+
 test('a miss is cached for a minute and a match for ten, but a failed metadata request is no miss', async () => {
   let Items: object[] = [];
   const { client, requests } = serverWith({ 'GET /Items': () => ({ body: { Items } }) });

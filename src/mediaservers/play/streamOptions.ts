@@ -12,7 +12,9 @@ export type ServerStreamOption = AddonStream & { url: string; mediaServer: Serve
 /** The tracks that were requested from the server. */
 type Asked = Pick<ServerPlayRef, 'audioStreamIndex' | 'subtitleStreamIndex'>;
 
-const CAPTIONED_FORMATS = /\b(MPEG2VIDEO|H264)\b/;
+/** Closed captions are usual in television recordings, which are "ts" files, and on DVDs, but not in other H.264 films. */
+const mayHaveCaptions = ({ tech, container }: ServerMediaSource) =>
+  /\bMPEG2VIDEO\b/.test(tech) || (/\bH264\b/.test(tech) && /^(mpeg)?ts$/i.test(container ?? ''));
 
 /** The first audio track in the preferred language. Undefined if that is the server's default anyway. */
 export function preferredAudioIndex(source: ServerMediaSource, language: string | undefined): number | undefined {
@@ -55,7 +57,7 @@ export function serverStreamOptions(
       })),
       ...(isDirect && omitNullish({ preferredAudioIndex: preferredAudioIndex(source, language) })),
       ...(!isDirect && source.defaultAudioIndex !== null && { audioStreamIndex: source.defaultAudioIndex }),
-      ...(!isDirect && CAPTIONED_FORMATS.test(source.tech) && { mayHaveCaptions: true }),
+      ...(!isDirect && mayHaveCaptions(source) && { mayHaveCaptions: true }),
       ...asked,
     };
     return {
