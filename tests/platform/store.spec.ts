@@ -184,6 +184,20 @@ for (const [state, notice] of [
   });
 }
 
+test('databases that the browser deletes on a full disk are written again', async ({ context, baseURL }) => {
+  await simulateDisk(context);
+  const page = await openDevicePage(context);
+  await page.evaluate(() => device.keyValueStore.set('list', 'before'));
+  await setDisk(page, 'full');
+  await page.evaluate(() => device.keyValueStore.set('place', 'on a full disk'));
+  await expect(page.getByText('The disk is full.')).toBeVisible();
+  const browser = await context.newCDPSession(page);
+  await browser.send('Storage.clearDataForOrigin', { origin: baseURL, storageTypes: 'indexeddb' });
+  await setDisk(page, 'free');
+  const next = await openDevicePage(context);
+  expect([await read(next, 'list'), await read(next, 'place')]).toEqual(['before', 'on a full disk']);
+});
+
 test("data that the user clears in the browser isn't restored by the next write", async ({ context, baseURL }) => {
   const page = await openDevicePage(context);
   await page.evaluate(async () => {
