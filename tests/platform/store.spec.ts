@@ -187,7 +187,10 @@ for (const [state, notice] of [
 test('databases that the browser deletes on a full disk are written again', async ({ context, baseURL }) => {
   await simulateDisk(context);
   const page = await openDevicePage(context);
-  await page.evaluate(() => device.keyValueStore.set('list', 'before'));
+  await page.evaluate(async () => {
+    device.keyValueStore.set('list', 'before');
+    await device.secureStore.set('session', 'kept');
+  });
   await setDisk(page, 'full');
   await page.evaluate(() => device.keyValueStore.set('place', 'on a full disk'));
   await expect(page.getByText('The disk is full.')).toBeVisible();
@@ -196,6 +199,7 @@ test('databases that the browser deletes on a full disk are written again', asyn
   await setDisk(page, 'free');
   const next = await openDevicePage(context);
   expect([await read(next, 'list'), await read(next, 'place')]).toEqual(['before', 'on a full disk']);
+  expect(await next.evaluate(() => device.secureStore.get('session'))).toBe('kept');
 });
 
 test("data that the user clears in the browser isn't restored by the next write", async ({ context, baseURL }) => {

@@ -3,6 +3,7 @@ import { addonSyncId, createAddonListSync } from '#/addons/list/addonListSync';
 import { createApiClient } from '#/core/requests/apiClient';
 import { createTokenStore } from '#/core/session/tokenStore';
 import { createStorage } from '#/core/storage';
+import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createFakeBackend, FAKE_BASE_URL, type FakeResponse } from '../../../tests/support/fakeBackend';
 import type { HistoryItem } from '../history/historyItem';
@@ -17,8 +18,7 @@ async function createService(handlers: Parameters<typeof createFakeBackend>[0]) 
   const backend = createFakeBackend(handlers);
   const { http } = backend;
   const storage = createStorage(createMemoryStore());
-  const secureStore = { get: async () => null, set: async () => {}, remove: async () => {} };
-  const tokens = createTokenStore({ secureStore, storage, baseURL: FAKE_BASE_URL, http });
+  const tokens = createTokenStore({ secureStore: createMemorySecureStore(), storage, baseURL: FAKE_BASE_URL, http });
   await tokens.setTokens({ accessToken: 'a', refreshToken: 'r' });
   const api = createApiClient({
     baseURL: FAKE_BASE_URL,

@@ -1,4 +1,5 @@
 import { isDiskFull, retryUntilSaved } from './fullDisk';
+import { secureStore } from './secureStore';
 import type { StoreDatabase, StoredValue } from './storeDatabase';
 
 /** Set in `localStorage` while the disk is full. Gone if the user clears the site's data in the meantime. */
@@ -41,9 +42,12 @@ export function persistChanges(
     }
     connection.close();
     connection = opened;
-    const missing = opened.replacesDamaged || wasDeletedByBrowser ? [...values.keys()] : [...refused.keys()];
+    const isEmpty = opened.replacesDamaged || wasDeletedByBrowser;
+    const missing = isEmpty ? [...values.keys()] : [...refused.keys()];
     refused.clear();
     await save(missing);
+    // The browser deletes all databases together. Without its session, the next start would sign the user out.
+    if (isEmpty) await secureStore.saveAgain();
     const [reason] = refused.values();
     if (refused.size > 0) throw reason;
   }

@@ -9,6 +9,8 @@ export interface SecureStore {
   get(key: string): Promise<string | null>;
   set(key: string, value: string): Promise<void>;
   remove(key: string): Promise<void>;
+  /** Writes all secrets again that were read or written before. Call this when the browser has deleted them. */
+  saveAgain(): Promise<void>;
 }
 
 export function createMemorySecureStore(): SecureStore {
@@ -17,6 +19,7 @@ export function createMemorySecureStore(): SecureStore {
     get: async (key) => values.get(key) ?? null,
     set: async (key, value) => void values.set(key, value),
     remove: async (key) => void values.delete(key),
+    saveAgain: async () => {},
   };
 }
 
@@ -135,6 +138,9 @@ function createBrowserSecureStore(): SecureStore {
     },
     set,
     remove: (name) => set(name, null),
+    async saveAgain() {
+      await Promise.allSettled([...values].map(([name, value]) => set(name, value)));
+    },
   };
 }
 
