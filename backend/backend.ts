@@ -201,8 +201,9 @@ export function createBackend({
   const respondWithError = ({ body, status, headers }: HttpError) => Response.json(body, { status, headers });
   app.notFound(() => respondWithError(httpError(404, 'notFound')));
   app.onError((error, context) => {
-    // If the caller has gone, the body just ended early.
-    if (!(error instanceof HttpError || context.req.raw.signal.aborted))
+    // The body ended early, since the caller has gone.
+    const isInterrupted = 'code' in error && error.code === 'ECONNRESET';
+    if (!(error instanceof HttpError || isInterrupted))
       console.error(`${context.req.method} ${encodeURI(context.req.path)}:`, error);
     const { body, status, headers } = error instanceof HttpError ? error : httpError(500, 'internalServerError');
     return context.json(body, status, headers);
