@@ -365,6 +365,16 @@ test.each([
   expect((await traffic.json()) as FilmTraffic).toMatchObject(expected);
 });
 
+test('a missing subtitle segment counts as empty, unlike one of the video', async () => {
+  const host = await startHost(({ url }, response) => {
+    if (url === '/film.m3u8') response.end('#EXTM3U\n#EXTINF:4,\n/1.vtt\n#EXTINF:4,\n/1.ts\n');
+    else response.writeHead(404).end();
+  });
+  const playlist = await (await fetch(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true }))).text();
+  const [text, video] = await Promise.all(playlist.match(/^\/film.*$/gm)!.map((path) => fetch(origin + path)));
+  expect([await text!.text(), video!.status]).toEqual(['WEBVTT\n', 404]);
+});
+
 test('a playlist in place of a file is not sent to the browser, whatever its content type', async () => {
   const host = await startHost((_request, response) => {
     response.setHeader('content-type', 'video/mp4').end('#EXTM3U\n#EXTINF:4,\n/part.ts\n');

@@ -18,7 +18,6 @@ const PEEK_MS = 5000;
 /** How many bytes `returnsSameStart` compares: enough to see that a live channel has moved on. */
 const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
-const NO_SUBTITLES = '#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-PLAYLIST-TYPE:VOD\n#EXT-X-ENDLIST\n';
 /** Status sent to the player if the host returns a media file instead of a playlist, or the other way round. */
 const WRONG_KIND = 415;
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
@@ -56,10 +55,10 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   }
   film.redirects = 0;
   if (isFilm && headers['content-type']) film.traffic.contentType = headers['content-type'];
-  // Shaka Player would end the film if a subtitle's playlist failed, but accepts an empty one.
-  if (status >= 400 && mark && film.playlists.subtitles.has(mark.variant)) {
+  // Without a subtitle segment, Shaka Player would load no later ones either. Some hosts answer 403 for missing files.
+  if ((status === 403 || status === 404) && /\.(web)?vtt$/i.test(new URL(address).pathname)) {
     raw.destroy();
-    return new Response(NO_SUBTITLES, { headers: { 'content-type': 'application/vnd.apple.mpegurl' } });
+    return new Response('WEBVTT\n', { headers: { 'content-type': 'text/vtt' } });
   }
   if (status >= 400) {
     const refusal = await describeRefusal(response);

@@ -291,6 +291,7 @@ export async function hostFilms(folder: string, use: (films: HostedFilms) => Pro
     if (way === 'status')
       response.writeHead(Number(name), { 'content-type': 'text/plain', 'retry-after': '7' }).end('No');
     else if (way === 'locked' && request.headers['x-key'] !== 'open') response.writeHead(401).end();
+    else if (way === 'textless' && name.startsWith('cues')) response.writeHead(404).end();
     else if (way === 'silent') sendFilm(path, request, response, { stopAt: 150_000 });
     else if (way === 'mute') sendFilm(path, request, response, { stopAt: -1 });
     else if (way === 'endless') sendFilm(path, request, response, { endless: true });

@@ -49,6 +49,13 @@ for (const [path, format] of [
   });
 }
 
+for (const playlist of ['master.m3u8', 'film.mpd']) {
+  test(`${playlist} plays on if its subtitle is missing`, async ({ player, films }) => {
+    await open(player, films, 'exo', `textless/${playlist}`);
+    await expectPlayingAfter(player, 4);
+  });
+}
+
 test('a film waits when its host stops sending, and reports this', async ({ player, films }) => {
   await open(player, films, 'exo', 'silent/film.mp4');
   await expectPlayingAfter(player);

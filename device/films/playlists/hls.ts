@@ -8,7 +8,7 @@ interface HlsOptions {
   /** URL of the playlist. */
   base: URL;
   /** Returns the companion's path for an address in the playlist. */
-  pathOf(address: string, kind: 'playlist' | 'subtitles' | 'media'): string;
+  pathOf(address: string, kind: 'playlist' | 'media'): string;
 }
 
 const MAX_LINES = 100_000;
@@ -106,8 +106,7 @@ export function rewriteHls(text: string, options: HlsOptions): { text: string; s
     else if (ATTRIBUTE_LISTS.has(tag)) {
       const { URI, ...others } = readAttributes(value);
       // The address comes first, since ffmpeg truncates long lines.
-      const kind = tag !== 'MEDIA' ? 'media' : others.TYPE === 'SUBTITLES' ? 'subtitles' : 'playlist';
-      const address: Record<string, string> = URI ? { URI: pathOf(URI, kind) } : {};
+      const address: Record<string, string> = URI ? { URI: pathOf(URI, tag === 'MEDIA' ? 'playlist' : 'media') } : {};
       lines.push(`#EXT-X-${tag}:${writeAttributes({ ...address, ...others })}`);
       isVariant ||= tag === 'STREAM-INF';
     }

@@ -51,8 +51,6 @@ export class Playlists {
   isTooLarge = false;
   /** URL of a DASH film's manifest. Most URLs in it are relative to that. */
   manifestAddress: string | undefined;
-  /** Numbers of the variants that are subtitles. */
-  readonly subtitles = new Set<number>();
   /** Format of the film's main playlist, once that is read. */
   kind: 'hls' | 'dash' | null = null;
 
@@ -82,7 +80,7 @@ export class Playlists {
     let variants = 0;
     let isText = false;
 
-    const pathOf = (named: string, wanted: 'playlist' | 'subtitles' | 'media', from = base): string => {
+    const pathOf = (named: string, wanted: 'playlist' | 'media', from = base): string => {
       own.chars += from.href.length + named.length;
       if (++own.addresses > addressesLeft || own.chars > charsLeft) throw new RangeError('Over the budget');
       const url = URL.canParse(named, from.href) ? new URL(named, from) : null;
@@ -95,7 +93,6 @@ export class Playlists {
       if (kind === 'dash') return withPlaylistMark(path, mark);
       // Rejects variants of variants, since they could be nested endlessly.
       if (mark.variant > 0 || ++variants > MAX_VARIANTS) return NOWHERE;
-      if (wanted === 'subtitles') this.subtitles.add(variants);
       return withPlaylistMark(path, { variant: variants, start: mark.start });
     };
 

@@ -234,9 +234,14 @@ export function playAdaptive(
   const isOutOfData = ({ category }: shaka.util.Error) =>
     category === CATEGORY.network && hasLoaded && player?.isLive() && player.isBuffering();
 
+  /** Whether a subtitle's HLS playlist has failed. The film plays on without it. */
+  const isOfSubtitle = ({ category, data }: shaka.util.Error) =>
+    category === CATEGORY.network &&
+    player?.getTextTracks().some(({ originalTextId }) => originalTextId?.includes(new URL(data[0]).pathname));
+
   async function reportFailure(error: shaka.util.Error): Promise<void> {
     // Shaka Player recovers from errors of severity 1 by itself.
-    if (isClosed || (error.severity === 1 && !isOutOfData(error))) return;
+    if (isClosed || isOfSubtitle(error) || (error.severity === 1 && !isOutOfData(error))) return;
     logFailure(`Error ${error.code}`);
     const failure = await explain(error);
     if (!isClosed) controller.failed(failure);
