@@ -74,6 +74,20 @@ test('back leads from the code to the filled form after a confirmation, and from
   await expect(field(page, 'Email')).toHaveValue('');
 });
 
+test('typing a password adds no history entry, with which Firefox would save half of it, even while it is shown', async ({
+  page,
+}) => {
+  await page.goto('/');
+  await field(page, 'Password').click();
+  await page.keyboard.type('Pa');
+  await press(page, 'Show the password');
+  const entries = await page.evaluate(() => history.length);
+  await field(page, 'Password').press('End');
+  await page.keyboard.type('role');
+  await expect(field(page, 'Password')).toHaveValue('Parole');
+  expect(await page.evaluate(() => history.length)).toBe(entries);
+});
+
 test('links between sign-in and sign-up keep their names when the browser translates the page', async ({ page }) => {
   await page.goto('/');
   const names = ['No account? Sign up', 'Have an account? Sign in'];

@@ -66,7 +66,7 @@ if (typeof window !== 'undefined') {
   const onUse = () => {
     // Firefox offers to save whatever a password field contains when an entry is added. The first entry is needed all the
     // same: the browser may have filled the field in, and Back would leave the page.
-    const fields = document.querySelectorAll<HTMLInputElement>('input[type="password"]');
+    const fields = document.querySelectorAll<HTMLInputElement>('input[autocomplete$="-password"]');
     const isHeld = guards > MIN_GUARDS && [...fields].some(({ value }) => value);
     if (!isHeld) addGuards(Math.max(MIN_GUARDS, guards) + 1);
   };
@@ -77,8 +77,10 @@ if (typeof window !== 'undefined') {
   window.addEventListener(
     'keydown',
     (event) => {
-      // Not for the browser's own shortcuts: it may go back before the new entry counts, and one press would be two.
-      if (!event.altKey && !event.metaKey && event.key !== 'BrowserBack') onUse();
+      // Not for the browser's own shortcuts: it may go back before the new entry counts, and one press would be two. Nor
+      // for Shift or Control alone: Firefox doesn't count them as interaction, and would skip the entry before.
+      const isUse = !event.altKey && !event.metaKey && !['BrowserBack', 'Shift', 'Control'].includes(event.key);
+      if (isUse) onUse();
       if (event.key === 'Escape' && !event.repeat && !event.isComposing) pressBack('escape');
     },
     true,
