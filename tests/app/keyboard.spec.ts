@@ -75,6 +75,21 @@ async function tabTo(page: Page, target: Locator): Promise<void> {
   await expect(target).toBeFocused();
 }
 
+test('a new screen has its name when it gets the focus', async ({ page }) => {
+  await enterAsGuest(page);
+  const card = cardsOf(page, 'Popular Movies').nth(1);
+  await expect(card).toBeVisible();
+  // Screen readers ignore a name that the focused element gets later.
+  await page.evaluate(() => {
+    document.addEventListener('focusin', ({ target }) => {
+      const heading = document.getElementById((target as Element).getAttribute('aria-labelledby') ?? '');
+      document.title = heading?.ariaLabel ?? '';
+    });
+  });
+  await card.press('Enter');
+  await expect(page).toHaveTitle('Kingdom of Embers');
+});
+
 test('a film can be opened and closed with the keyboard alone', async ({ page, world }) => {
   await offerSources(world, { Release: '/films/test-card/card.mp4' });
   await page.goto('/');

@@ -92,21 +92,47 @@ function returnFocus(control: HTMLElement): void {
 }
 
 /**
+ * Names the screen by its heading, so that screen readers speak that when it gets the focus. Returns false if it has none
+ * yet.
+ */
+function nameByHeading(screen: HTMLElement): boolean {
+  const heading = [...screen.querySelectorAll('h1')].find((one) => one.checkVisibility());
+  if (!heading) return false;
+  heading.id ||= crypto.randomUUID();
+  screen.setAttribute('aria-labelledby', heading.id);
+  return true;
+}
+
+/**
+ * Screen readers don't speak a name that the focused group gets later. Returns an element in the screen that has the
+ * focus until the heading has loaded.
+ */
+function placeholderUntilNamed(screen: HTMLElement): HTMLElement {
+  const placeholder = document.createElement('div');
+  makeFocusable(placeholder);
+  screen.prepend(placeholder);
+  const loading = new MutationObserver(() => {
+    if (nameByHeading(screen)) returnFocus(screen);
+  });
+  loading.observe(screen, { childList: true, subtree: true });
+  placeholder.onblur = () => {
+    loading.disconnect();
+    placeholder.remove();
+  };
+  return placeholder;
+}
+
+/**
  * Focuses a new screen, or the control on it that had the focus before. If a sheet is open, this happens when the sheet
  * closes.
  */
 export function focusScreen(screen: HTMLElement, control?: HTMLElement): void {
   makeFocusable(screen);
   if (screen.contains(document.activeElement)) return;
-  // Screen readers then speak the group's name, which is its heading. Without the role, they read the whole page in
-  // Chromium, and say only "clickable" in Firefox.
+  // Without the role, screen readers read the whole page in Chromium, and say only "clickable" in Firefox.
   screen.role = 'group';
-  const heading = [...screen.querySelectorAll('h1')].find((one) => one.checkVisibility());
-  if (heading) {
-    heading.id ||= crypto.randomUUID();
-    screen.setAttribute('aria-labelledby', heading.id);
-  }
-  const target = control?.isConnected ? control : screen;
+  const isNamed = nameByHeading(screen);
+  const target = control?.isConnected ? control : isNamed || holds[0] ? screen : placeholderUntilNamed(screen);
   if (holds[0]) holds[0].openers = withAncestors(target);
   else returnFocus(target);
 }
