@@ -90,6 +90,23 @@ test('a new screen has its name when it gets the focus', async ({ page }) => {
   await expect(page).toHaveTitle('Kingdom of Embers');
 });
 
+test('a screen that loads behind another browser tab takes the focus only once', async ({ page, context }) => {
+  await enterAsGuest(page);
+  const card = cardsOf(page, 'Popular Movies').nth(1);
+  await expect(card).toBeVisible();
+  const client = await context.newCDPSession(page);
+  await client.send('Emulation.setFocusEmulationEnabled', { enabled: false });
+  const other = await context.newPage();
+  await other.bringToFront();
+  await card.evaluate((node: HTMLElement) => node.click());
+  await expect(page.getByTestId('title-play-button')).toBeVisible();
+  await page.bringToFront();
+  const save = button(page, /library/i);
+  await save.press('Enter');
+  await expect(save).toHaveAccessibleName(/Remove/);
+  await expect(save).toBeFocused();
+});
+
 test('a film can be opened and closed with the keyboard alone', async ({ page, world }) => {
   await offerSources(world, { Release: '/films/test-card/card.mp4' });
   await page.goto('/');

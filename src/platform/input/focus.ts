@@ -111,14 +111,15 @@ function placeholderUntilNamed(screen: HTMLElement): HTMLElement {
   const placeholder = document.createElement('div');
   makeFocusable(placeholder);
   screen.prepend(placeholder);
+  // Not on `blur`: that comes when the user switches to another window, and doesn't come while they are there.
   const loading = new MutationObserver(() => {
-    if (nameByHeading(screen)) returnFocus(screen);
-  });
-  loading.observe(screen, { childList: true, subtree: true });
-  placeholder.onblur = () => {
+    const hasFocus = document.activeElement === placeholder;
+    if (hasFocus && !nameByHeading(screen)) return;
+    if (hasFocus) returnFocus(screen);
     loading.disconnect();
     placeholder.remove();
-  };
+  });
+  loading.observe(screen, { childList: true, subtree: true });
   return placeholder;
 }
 
