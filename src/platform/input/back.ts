@@ -39,6 +39,8 @@ function pressBack(press: BackPress): boolean {
  */
 const MIN_GUARDS = 2;
 const MAX_GUARDS = 10;
+/** Keys that Firefox doesn't count as interaction. After a new entry for them, Back would also skip the one before. */
+const WITHOUT_INTERACTION = ['Escape', 'Shift', 'Control', 'AltGraph', 'CapsLock'];
 let guards = 0;
 
 function addGuards(wanted: number): void {
@@ -77,10 +79,9 @@ if (typeof window !== 'undefined') {
   window.addEventListener(
     'keydown',
     (event) => {
-      // Not for the browser's own shortcuts: it may go back before the new entry counts, and one press would be two. Nor
-      // for Shift or Control alone: Firefox doesn't count them as interaction, and would skip the entry before.
-      const isUse = !event.altKey && !event.metaKey && !['BrowserBack', 'Shift', 'Control'].includes(event.key);
-      if (isUse) onUse();
+      // Not for the browser's own shortcuts: it may go back before the new entry counts, and one press would be two.
+      const isShortcut = event.altKey || event.metaKey || event.key === 'BrowserBack';
+      if (!isShortcut && !WITHOUT_INTERACTION.includes(event.key)) onUse();
       if (event.key === 'Escape' && !event.repeat && !event.isComposing) pressBack('escape');
     },
     true,
