@@ -56,7 +56,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   film.redirects = 0;
   if (isFilm && headers['content-type']) film.traffic.contentType = headers['content-type'];
   // Without a subtitle segment, Shaka Player would load no later ones either. Some hosts answer 403 for missing files.
-  if ((status === 403 || status === 404) && /\.(web)?vtt$/i.test(new URL(address).pathname)) {
+  if (!mark && (status === 403 || status === 404) && /\.(web)?vtt$/i.test(new URL(address).pathname)) {
     raw.destroy();
     return new Response('WEBVTT\n', { headers: { 'content-type': 'text/vtt' } });
   }

@@ -286,12 +286,17 @@ export async function hostFilms(folder: string, use: (films: HostedFilms) => Pro
   let isTaken = false;
   const server = createServer((request, response) => {
     requests += 1;
-    const [, way = '', name = ''] = new URL(request.url ?? '/', 'http://x').pathname.split('/');
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://x');
+    const [, way = '', name = searchParams.get('file') ?? ''] = pathname.split('/');
     const path = join(folder, name);
     if (way === 'status')
       response.writeHead(Number(name), { 'content-type': 'text/plain', 'retry-after': '7' }).end('No');
     else if (way === 'locked' && request.headers['x-key'] !== 'open') response.writeHead(401).end();
     else if (way === 'textless' && name.startsWith('cues')) response.writeHead(404).end();
+    // Everything has the same path, as behind some add-ons' proxies, and one segment is missing.
+    else if (way === 'proxy' && name.endsWith('.m3u8'))
+      readFile(path, 'utf8').then((text) => response.end(text.replace(/\w+\.(m3u8|ts|vtt)/g, '?file=$&')));
+    else if (way === 'proxy' && name === 'video1.ts') response.writeHead(404).end();
     else if (way === 'silent') sendFilm(path, request, response, { stopAt: 150_000 });
     else if (way === 'mute') sendFilm(path, request, response, { stopAt: -1 });
     else if (way === 'endless') sendFilm(path, request, response, { endless: true });

@@ -56,6 +56,11 @@ for (const playlist of ['master.m3u8', 'film.mpd']) {
   });
 }
 
+test('missing video is reported even if the subtitles have the same path', async ({ player, films }) => {
+  await open(player, films, 'exo', 'proxy?file=master.m3u8');
+  await reported(player, 'onError', '"httpStatus":404');
+});
+
 test('a film waits when its host stops sending, and reports this', async ({ player, films }) => {
   await open(player, films, 'exo', 'silent/film.mp4');
   await expectPlayingAfter(player);

@@ -237,7 +237,7 @@ export function playAdaptive(
   /** Whether a subtitle's HLS playlist has failed. The film plays on without it. */
   const isOfSubtitle = ({ category, data }: shaka.util.Error) =>
     category === CATEGORY.network &&
-    player?.getTextTracks().some(({ originalTextId }) => originalTextId?.includes(new URL(data[0]).pathname));
+    player?.getTextTracks().some(({ originalTextId }) => originalTextId && data[0]?.endsWith(originalTextId));
 
   async function reportFailure(error: shaka.util.Error): Promise<void> {
     // Shaka Player recovers from errors of severity 1 by itself.
