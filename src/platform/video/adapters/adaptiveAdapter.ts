@@ -236,6 +236,7 @@ export function playAdaptive(
 
   /** Whether a subtitle's HLS playlist has failed. The film plays on without it. */
   const isOfSubtitle = ({ category, data }: shaka.util.Error) =>
+    type === 'hls' &&
     category === CATEGORY.network &&
     player?.getTextTracks().some(({ originalTextId }) => originalTextId && data[0]?.endsWith(originalTextId));
 
