@@ -7,6 +7,7 @@ export class MediaServerError extends Error {
     readonly status: MediaServerStatus,
     /** The response's status, or null without a response. */
     readonly http: number | null = null,
+    readonly isTimeout = false,
   ) {
     super(`media server ${status}${http ? ` ${http}` : ''}`);
   }

@@ -10,6 +10,7 @@ import {
   type ServerItem,
   type TitleProviderIds,
 } from '../rules/serverItems';
+import type { MediaServerError } from './mediaServerError';
 import { ServerSession } from './serverSession';
 import type { Query } from './serverTransport';
 
@@ -148,7 +149,13 @@ export class ServerLibrary extends ServerSession {
     const kind = title.type === 'movie' ? 'Movie' : 'Series';
     const isJellyfin = this.flavor === 'jellyfin';
     for (const query of isJellyfin ? searchesByName(title, kind) : searchesById(title)) {
-      const found = matchByIds((await this.items(query)).items, kind, { ...title, yearCheck: isJellyfin });
+      const { items } = await this.items(query).catch((error: MediaServerError) => {
+        // In a large library, the search by years may time out each time. It then counts as one without a result, since
+        // the title's mark would otherwise be repeated forever, and all later marks would wait for it.
+        if (query.years && error.isTimeout) return { items: [] };
+        throw error;
+      });
+      const found = matchByIds(items, kind, { ...title, yearCheck: isJellyfin });
       if (found) return found;
     }
     return null;

@@ -155,7 +155,7 @@ export class ServerTransport {
       if (failureKind(error) === 'too_large') throw new MediaServerError('ERROR');
       if (mayRetry && failureKind(error) === 'network') return this.send(request, false);
       this.emitStatus(request.url, 'OFFLINE');
-      throw new MediaServerError('OFFLINE');
+      throw new MediaServerError('OFFLINE', null, failureKind(error) === 'timeout');
     }
     const status = responseStatus(response);
     if (status === 'ONLINE') return response;
