@@ -16,6 +16,7 @@ import {
 } from '../../tests/support/fakeBackend';
 import { createTestBackendOnline } from '../../tests/support/testBackendOnline';
 import { createProfileService, PROFILE_DEFAULTS } from './profileService';
+import type { ProfilesState } from './profileStore';
 
 const anna: AccountUser = { id: 'a', email: 'anna@kinzo.test', username: 'anna', emailVerified: true };
 const ben = { ...anna, id: 'b', username: 'ben' };
@@ -233,6 +234,23 @@ test('what was asked for one account is not shown to the next', async () => {
   await app.settle();
   expect(app.state().profiles.map(({ id }) => id)).toEqual(['main', 'second']);
   expect(app.storage.getJSON('profiles')).toHaveLength(2);
+});
+
+test.each([
+  ['first', lists(), async () => {}],
+  ['further', lists(main), ({ createProfile }: ProfilesState) => createProfile(input)],
+])('a %s profile that was created for one account is not shown to the next', async (_, ofAnna, create) => {
+  const created = deferred<FakeResponse>();
+  const responses = [ofAnna, lists(second)];
+  const app = await start({ 'GET /profiles': () => responses.shift()!(), 'POST /profiles': () => created.promise });
+  const creation = create(app.state());
+  app.signIn(ben);
+  await app.settle();
+  created.resolve({ body: { profile: { id: 'of-anna' } } });
+  await creation;
+  await app.settle();
+  const stored = app.storage.getJSON<unknown[]>('profiles');
+  expect([app.activeId(), app.state().profiles, stored]).toMatchObject(['second', [second], [second]]);
 });
 
 test('signing out is one step: the first decision stays made', async () => {

@@ -23,6 +23,8 @@ function createWorld(profileId: string | null, stored: Record<string, unknown> =
     /** The backend is offline. */
     isAway: false,
     refusesPushes: false,
+    /** Awaited by each push, if set. */
+    slowPush: undefined as Promise<void> | undefined,
   };
   const pullSettings = vi.fn(async (id: string | null) => {
     if (world.isAway) throw new Error('away');
@@ -38,6 +40,7 @@ function createWorld(profileId: string | null, stored: Record<string, unknown> =
         pullSettings,
         async pushSettings(settings, id, changed) {
           if (world.isAway || world.refusesPushes) throw new Error('away');
+          if (world.slowPush) await world.slowPush;
           world.pushed.push({ id, settings, changed });
           world.account.set(id ?? '', { ...settings });
         },
@@ -355,6 +358,21 @@ test('servers that were linked, hidden and unlinked on two devices are merged', 
   state().updateSettings({ mediaServers: [linkedThere!] });
   await vi.advanceTimersByTimeAsync(2000);
   expect(world.account.get('p1')?.mediaServers).toEqual([linkedThere]);
+});
+
+test('the servers of a user who signs out during a push are not stored again', async () => {
+  const { state, connect, world, signOut, storage } = createWorld('p1');
+  connect();
+  await settle();
+  const push = deferred<void>();
+  world.slowPush = push.promise;
+  state().updateSettings({ mediaServers: [serverOf('a')] });
+  await vi.advanceTimersByTimeAsync(2000);
+  signOut();
+  push.resolve();
+  await settle();
+  expect(world.pushed).toHaveLength(1);
+  expect(JSON.stringify(storage.getAllKeys().map((key) => storage.getJSON(key)))).not.toContain('10.0.0.2');
 });
 
 test('reporting consent and media servers follow the active profile', async () => {

@@ -23,6 +23,7 @@ function createWorld(cursor?: string) {
   let pages: object[] = [];
   let snapshot: object = { data: NOTHING, serverTime: '2026-03-01T12:00:00.000Z', highWaterRevision: 50 };
   let responseDelayMs = 0;
+  let profileId = 'anna';
   const api = {
     async get(path: string, { params = {} }: { params?: Record<string, unknown> } = {}) {
       asked.push(`${path.slice(6)} ${params.afterRevision ?? ''}`.trim());
@@ -44,7 +45,7 @@ function createWorld(cursor?: string) {
     getToken: async () => 'token',
     noteConnected: () => {},
     getUserId: () => 'user',
-    getProfileId: () => 'anna',
+    getProfileId: () => profileId,
     emitHandoff: (notice) => void notices.push(notice),
   });
   const events: SyncEvent[] = [];
@@ -67,6 +68,9 @@ function createWorld(cursor?: string) {
       responseDelayMs = ms;
     },
     cursor: () => storage.getItem(CURSOR),
+    switchProfile: (id: string) => {
+      profileId = id;
+    },
   };
 }
 
@@ -174,6 +178,17 @@ test('revisions wait for a slow snapshot, and no event follows the disconnect', 
   engine.disconnect();
   await time.pass(2000);
   expect(events).toHaveLength(1);
+});
+
+test('revisions that arrive after a change of profile are dropped', async () => {
+  const { engine, events, time, delay, respond, cursor, switchProfile } = createWorld('1');
+  delay(1000);
+  respond(page(3, [change(2, 'library'), change(3, 'addon')]));
+  void engine.pullRevisions();
+  await time.pass(10);
+  switchProfile('ben');
+  await time.pass(2000);
+  expect([events, cursor()]).toEqual([[], '1']);
 });
 
 test("the socket emits other devices' changes, and revisions are polled while it is connected", async () => {
