@@ -72,7 +72,9 @@ test('late results of one profile neither show for another nor end its loading',
   loads[0]!.onRow('series', page(items));
   loads[0]!.end(3);
   await settled();
-  expect(state()).toMatchObject({ owner: 'kid|kid', items: {}, isLoading: true, loadFailed: false });
+  expect(state()).toMatchObject({ owner: 'kid|kid', isLoading: true, loadFailed: false });
+  // `toMatchObject` would ignore additional items.
+  expect(state().items).toEqual({});
 });
 
 test('loading fails only if every row failed, and a retry pulls the add-ons first', async () => {
