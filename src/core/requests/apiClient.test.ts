@@ -223,7 +223,10 @@ test.each<[string, FakeResponse]>([
   ['an empty record', between(200, {})],
   ['nothing', between(200)],
   ['a demand to sign in to the network', between(511, '<h1>Welcome to our Wi-Fi</h1>')],
-])('%s from a captive portal is a network error, and does not end the session', async (_, response) => {
+  ['an error page', between(502, '<h1>502 Bad Gateway</h1>')],
+  ['an error in JSON', between(503, { message: 'Service Unavailable' })],
+  ['an empty error', between(530)],
+])('%s from a captive portal or proxy is a network error, and does not end the session', async (_, response) => {
   const { client, secureStore } = createWorld({
     'POST /auth/refresh': () => response,
     'DELETE /config/season': () => response,
@@ -245,7 +248,10 @@ test('responses of the backend may be lists, pages for unknown paths, and lack i
   expect((await client.get('/unmarked')).data).toEqual({ data: 'yes' });
 });
 
-test.each([413, 429])('a limit of the proxy in front of the backend is a response: %i', async (status) => {
+test.each([
+  [413, 'a limit of the proxy in front of the backend is a response'],
+  [500, 'an error of a backend whose pages lack the header is a response'],
+])('%i: %s', async (status) => {
   const { client } = createWorld({ 'POST /feedback': () => between(status, '<h1>nginx</h1>') });
   await expect(client.post('/feedback')).rejects.toMatchObject({ response: { status } });
 });

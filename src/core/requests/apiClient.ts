@@ -9,7 +9,7 @@ import { deviceInfo } from '#/platform/device/deviceInfo';
 import type { HttpFunction } from '#/platform/http';
 import { requiresAccountAuth, unauthenticatedCallDecision } from './accountPaths';
 import { noResponseText } from './apiErrorMessage';
-import { isGatewayError, newRequestId, reportApiFailure, shouldRetryTransient } from './apiFailure';
+import { isProxyError, newRequestId, reportApiFailure, shouldRetryTransient } from './apiFailure';
 import { backendOnline } from './backendOnline';
 import { isBackendResponse } from './backendResponse';
 import { notifyActiveProfileGone, shouldDropActiveProfile } from './profileGone';
@@ -143,8 +143,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     } catch (error) {
       if (!(error instanceof RequestFailure)) throw error;
       const { response, code } = error;
-      // A gateway error counts as no response, since it comes from a proxy that couldn't reach the backend.
-      if (response) onRequestEnd?.(!isGatewayError(response.status));
+      if (response) onRequestEnd?.(!isProxyError(response));
       else if (code === 'ERR_NETWORK' || code === 'ECONNABORTED') onRequestEnd?.(false);
       return afterFailure(call, error);
     }
@@ -161,6 +160,8 @@ export function createApiClient(services: ApiClientServices): ApiClient {
       return attempt(call);
     }
     reportFailure(failure);
+    // For callers, a proxy without a backend is the same as a lost connection.
+    if (response && isProxyError(response)) throw new RequestFailure('ERR_NETWORK', 'Network Error', failure.request);
     if (response) {
       response.data = localizeApiError(response.data);
       // The header may name the active profile even if the request is for another one, named in its query or body.

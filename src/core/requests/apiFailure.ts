@@ -4,13 +4,18 @@ import { reportError } from '#/core/reports/telemetry';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { randomText } from '#/core/values/randomText';
 import { pathOf } from './accountPaths';
-import { hasBackendHeader } from './backendResponse';
-import { ABSOLUTE_URL_PATTERN, type FailedRequest, RequestFailure } from './requestClient';
+import { hasBackendForm, hasBackendHeader } from './backendResponse';
+import { ABSOLUTE_URL_PATTERN, type ApiResponse, type FailedRequest, RequestFailure } from './requestClient';
 
 const MAX_REPORTS = 10;
 
-/** Gateway errors: a proxy can't reach the backend. */
-export const isGatewayError = (status: number): boolean => status >= 502 && status <= 504;
+/** Gateway errors: a proxy can't reach the backend. Cloudflare has its own, from 520 to 530. */
+export const isGatewayError = (status: number): boolean =>
+  (status >= 502 && status <= 504) || (status >= 520 && status <= 530);
+
+/** Whether a gateway error comes from a proxy. The backend itself may send a 503, too. */
+export const isProxyError = ({ status, headers, data }: ApiResponse): boolean =>
+  isGatewayError(status) && !hasBackendHeader(headers) && !hasBackendForm(data);
 
 /** Whether the backend would refuse a retry too, since the request itself is at fault. */
 export function isRefusal(failure: unknown): boolean {

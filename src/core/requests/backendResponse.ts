@@ -16,6 +16,10 @@ const PROXY_REFUSALS: readonly number[] = [401, 403, 407, 511];
 /** Statuses for exceeded limits. A proxy in front of the backend may send them, but a captive portal doesn't. */
 const LIMITS: readonly number[] = [413, 414, 429, 431];
 
+/** Whether a response body has one of the fields that the backend's JSON has. */
+export const hasBackendForm = (data: unknown): data is Readonly<Record<string, unknown>> =>
+  isRecord(data) && ('success' in data || 'data' in data || 'messageKey' in data);
+
 /**
  * Whether a response comes from the backend, not from a captive portal or a company proxy. Those answer every request
  * with a web page or JSON of their own, mostly with a success status.
@@ -30,6 +34,5 @@ export function isBackendResponse({ status, headers, data }: ApiResponse, wantsT
   const isPage = wantsText ? isWebPage({ headers }) : typeof data !== 'object' && data !== '';
   if (isPage) return isMarked && status >= 300 && !PROXY_REFUSALS.includes(status);
   if (isMarked || wantsText) return true;
-  const hasItsForm = isRecord(data) && ('success' in data || 'data' in data || 'messageKey' in data);
-  return hasItsForm && (status >= 300 || data.success !== false);
+  return hasBackendForm(data) && (status >= 300 || data.success !== false);
 }
