@@ -40,11 +40,7 @@ export function profileRoutes(
   routes.patch('/theme', async (context) => {
     const { caller } = context.var;
     const { themeId } = await readBody(context, v.object({ themeId: v.picklist(THEME_IDS) }));
-    const profile = profiles.get(caller.accountId, caller.profileId);
-    if (profile.theme.themeId === themeId) return respond(context, themeOf(profile));
-    const changed = { ...profile, theme: { themeId, revision: profile.theme.revision + 1 } };
-    profiles.save(caller, changed);
-    return respond(context, themeOf(changed));
+    return respond(context, themeOf(profiles.setTheme(caller, themeId)));
   });
 
   routes.get('/pin', (context) => respond(context, { hasPin: pin.isSet(context.var.caller.accountId) }));

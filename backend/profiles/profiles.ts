@@ -110,6 +110,16 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       return changed;
     },
 
+    setTheme(caller: Caller, themeId: ThemeId): Profile {
+      const profile = get(caller.accountId, caller.profileId);
+      // Devices ignore revisions lower than their own. After the backend was restored from a backup, that can be higher
+      // than the last one here, so new revisions are times.
+      const revision = Math.max(profile.theme.revision + 1, clock.now());
+      const changed = { ...profile, theme: { themeId, revision } };
+      save(caller, changed);
+      return changed;
+    },
+
     remove(caller: Caller, id: string) {
       const { accountId, profileId } = caller;
       const profile = get(accountId, id);
