@@ -4,7 +4,7 @@ import type { Addon } from './protocol';
 /** Files in different formats, character sets and archives. */
 const FILES = [
   { lang: 'eng', file: 'eng.srt', label: 'SRT' },
-  { lang: 'eng', file: 'eng-hearing-impaired.vtt', label: 'WebVTT', m: 'h' },
+  { lang: 'eng', file: 'eng-hearing-impaired.vtt', label: 'WebVTT, SDH' },
   { lang: 'eng', file: 'eng-styled.ass', label: 'ASS' },
   { lang: 'eng', file: 'eng-late.srt', label: 'SRT, 3 seconds late' },
   { lang: 'fre', file: 'fre-windows-1252.srt', label: 'SRT' },

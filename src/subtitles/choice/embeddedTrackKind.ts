@@ -75,5 +75,8 @@ export function classifyEmbeddedSubtitleTrack(
 }
 
 /** "HI" only counts in capitals, since "hi" is the code of Hindi. */
+export const isHearingImpairedTitle = (title: string): boolean =>
+  /\bHI\b/.test(title) || /\b(?:sdh|cc)\b|hearing[\s-]?impaired|closed[\s-]?caption/i.test(title);
+
 export const isHearingImpairedTrack = ({ isHearingImpaired, title }: PlayerSubtitleTrack): boolean =>
-  isHearingImpaired || /\bHI\b/.test(title) || /\b(?:sdh|cc)\b|hearing[\s-]?impaired|closed[\s-]?caption/i.test(title);
+  isHearingImpaired || isHearingImpairedTitle(title);

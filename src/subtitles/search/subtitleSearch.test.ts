@@ -29,11 +29,11 @@ test.each<[Omit<SubtitleQuery, 'languages'>, string]>([
   expect(http.mock.calls.map(([url]) => url)).toEqual([`https://a/subtitles/${path}.json`]);
 });
 
-test('results follow the order of the add-ons, then preferred languages, and one failure does not affect the others', async () => {
+test('results follow the order of the add-ons, then preferred languages, then fit, and one failure does not affect the others', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const english = Array.from({ length: 7 }, (_, id) => ({ id, url: 'u', lang: 'ENG' }));
+  const english = Array.from({ length: 7 }, (_, id) => ({ id, url: 'u', lang: 'ENG', m: id === 6 ? 'h' : 'i' }));
   const responses: Record<string, unknown[]> = {
-    first: [...english, null, { lang: 'fre' }, { url: 'u', lang: 3 }, { url: 'u', lang: 'fre', m: 'h' }],
+    first: [...english, null, { lang: 'fre' }, { url: 'u', lang: 3 }, { url: 'u', lang: 'fre', label: 'SDH' }],
     second: ['fr', 'de'].map((lang) => ({ id: 'x', url: 'u', lang })),
   };
   const off = [{ enabled: false }, { disabledCapabilities: ['subtitles'] }, { manifest: { resources: ['meta'] } }];
@@ -54,7 +54,7 @@ test('results follow the order of the add-ons, then preferred languages, and one
   });
   expect(counts).toEqual([0, 2]);
   expect(found.map(({ id }) => id).join(' ')).toBe(
-    'first:fre-5 first:0 first:1 first:2 first:3 first:4 second:x second:de-1',
+    'first:fre-5 first:6 first:0 first:1 first:2 first:3 second:x second:de-1',
   );
   expect(found[0]).toMatchObject({ language: 'French', hearing_impaired: true });
   expect(warn.mock.calls).toEqual([['[Subtitles] Query failed for broken:', 'error']]);

@@ -5,8 +5,9 @@ import { servesResource } from '#/addons/protocol/addonResources';
 import { MAX_RESPONSE_BYTES, SUBTITLES_TIMEOUT_MS } from '#/addons/protocol/requestLimits';
 import { type Clock, systemClock } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
-import { asRecord } from '#/core/values/records';
+import { asRecord, recordsIn } from '#/core/values/records';
 import { t } from '#/i18n/messages';
+import { isHearingImpairedTitle } from '../choice/embeddedTrackKind';
 import { getLanguageName, subtitleLanguagePreferenceRank } from '../languages/languageLookup';
 import { retryWithBackoff } from '../retryWithBackoff';
 import type { OnlineSubtitle } from '../trackTypes';
@@ -38,12 +39,12 @@ function titleOf({ id, season, episode, videoId }: SubtitleQuery): { type: strin
 }
 
 function readResponse(body: unknown, addon: InstalledAddon): OnlineSubtitle[] {
-  const { subtitles } = asRecord(body);
+  // OpenSubtitles marks a subtitle with "h" if it found it by the video's hash. Only those certainly fit the release.
+  const entries = recordsIn(asRecord(body).subtitles).sort((a, b) => Number(b.m === 'h') - Number(a.m === 'h'));
   const taken: OnlineSubtitle[] = [];
   const ids = new Set<string>();
   const counts = new Map<string, number>();
-  for (const entry of Array.isArray(subtitles) ? subtitles : []) {
-    const { id, url, lang, m, label } = asRecord(entry);
+  for (const { id, url, lang, label } of entries) {
     if (typeof url !== 'string' || typeof lang !== 'string' || !url || !lang) continue;
     const languageCode = lang.toLowerCase();
     const count = counts.get(languageCode) ?? 0;
@@ -59,7 +60,7 @@ function readResponse(body: unknown, addon: InstalledAddon): OnlineSubtitle[] {
       language: getLanguageName(languageCode),
       languageCode,
       downloadUrl: url,
-      hearing_impaired: m === 'h',
+      hearing_impaired: isHearingImpairedTitle(ownLabel),
       sourceAddonId: addon.id,
       sourceAddonName: addon.manifest.name ?? addon.id,
       ...(ownLabel && { label: ownLabel }),
