@@ -1,7 +1,7 @@
 import { blocksOf } from './markup';
 import type { CueRegion } from './subtitleCues';
 
-type Placement = CueRegion | 'hidden';
+type Placement = CueRegion | 'middle' | 'hidden';
 
 export interface PlayResolution {
   x: number;
@@ -20,7 +20,7 @@ export function legacyAlignment(value: number): number | undefined {
 /** Alignments are numbered like the keys of a number pad. */
 function regionForAlignment(alignment: number | undefined): Placement {
   if (alignment === undefined || alignment <= 3) return 'bottom';
-  return alignment >= 7 ? 'top' : 'hidden';
+  return alignment >= 7 ? 'top' : 'middle';
 }
 
 function isBottomCentre(x: number, y: number, resolution: PlayResolution): boolean {
@@ -29,8 +29,8 @@ function isBottomCentre(x: number, y: number, resolution: PlayResolution): boole
 }
 
 /**
- * Where an event's override blocks place it. Events that move, are drawings or are placed anywhere but at the top or
- * the bottom are signs, not dialogue. They are hidden, since their plain text would cover the picture.
+ * Where an event's override blocks place it. Events that move, are drawings or have a position other than the bottom
+ * centre are signs, not dialogue. They are hidden, since their plain text would cover the picture.
  */
 export function classifyAssEvent(text: string, base: number | undefined, resolution: PlayResolution | null): Placement {
   let alignment = base;

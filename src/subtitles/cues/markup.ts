@@ -37,6 +37,9 @@ export function* splitLazily(text: string, separator: RegExp): Generator<string>
   yield text.slice(at);
 }
 
+/** Decodes the line breaks and spaces of ASS. SRT files that were converted from it may still contain them. */
+export const decodeAssEscapes = (text: string): string => text.replace(/\\[Nn]/g, '\n').replaceAll('\\h', '\u00A0');
+
 export const trimLines = (text: string): string =>
   text
     .split('\n')

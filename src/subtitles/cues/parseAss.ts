@@ -1,6 +1,6 @@
 import type { Work } from '../slicedWork';
 import { classifyAssEvent, legacyAlignment, type PlayResolution } from './assPlacement';
-import { splitLazily, trimLines, withoutBlocks } from './markup';
+import { decodeAssEscapes, splitLazily, trimLines, withoutBlocks } from './markup';
 import { type CueText, joinCues, type SubtitleCue } from './subtitleCues';
 
 interface AssHeader {
@@ -69,12 +69,11 @@ function assTime(field: string): number {
   return Number(hours) * 3600 + Number(minutes) * 60 + Number(`${seconds}.${fraction}`);
 }
 
-const assTextToPlain = (text: string): string =>
-  trimLines(
-    withoutBlocks(text, '{', '}')
-      .replace(/\\[Nn]/g, '\n')
-      .replaceAll('\\h', '\u00A0'),
-  );
+const assTextToPlain = (text: string): string => trimLines(decodeAssEscapes(withoutBlocks(text, '{', '}')));
+
+/** Karaoke scripts mark their events with "fx", and give each syllable of a song a position of its own. */
+const isSyllable = (effect: string, styled: string, text: string): boolean =>
+  effect === 'fx' && /\\pos/i.test(styled) && /^\S{1,3}$/.test(text);
 
 /** Undefined for a line that isn't dialogue, is hidden or has no text. The times may be NaN. */
 function parseEventLine(line: string, { eventFormat, styles, playRes }: AssHeader): SubtitleCue | undefined {
@@ -91,7 +90,9 @@ function parseEventLine(line: string, { eventFormat, styles, playRes }: AssHeade
   const alignment = style ? (styles.get(style) ?? styles.get('default')) : undefined;
   const region = classifyAssEvent(styled, alignment, playRes);
   const text = assTextToPlain(styled);
-  if (region === 'hidden' || !text) return undefined;
+  // Text in the middle of the picture is a sign, too.
+  if (region === 'hidden' || region === 'middle' || !text) return undefined;
+  if (isSyllable(field('effect'), styled, text)) return undefined;
   return { start: assTime(field('start')), end: assTime(field('end')), text, region };
 }
 

@@ -1,6 +1,6 @@
 import type { Work } from '../slicedWork';
 import { classifyAssEvent } from './assPlacement';
-import { splitLazily, trimLines, withoutBlocks } from './markup';
+import { decodeAssEscapes, splitLazily, trimLines, withoutBlocks } from './markup';
 import type { CueRegion, SubtitleCue } from './subtitleCues';
 
 const BLOCKS_PER_TURN = 32;
@@ -29,9 +29,13 @@ function timestamp(piece: string): number {
 
 function plainCue(marked: string) {
   const text = withoutBlocks(withoutBlocks(marked, '{\\', '}'), '<', '>', '<b>'.length);
+  const placement = classifyAssEvent(marked, undefined, null);
   return {
-    text: trimLines(text.replace(/&(?:amp|lt|gt|nbsp|quot|#39|lrm|rlm);/g, (entity) => ENTITIES[entity]!)),
-    placement: classifyAssEvent(marked, undefined, null),
+    text: trimLines(
+      decodeAssEscapes(text).replace(/&(?:amp|lt|gt|nbsp|quot|#39|lrm|rlm);/g, (entity) => ENTITIES[entity]!),
+    ),
+    // Unlike in ASS, text in the middle is usually dialogue, such as vertical Japanese.
+    placement: placement === 'middle' ? 'bottom' : placement,
   };
 }
 

@@ -8,7 +8,9 @@ const shown = (text: string) => parse(text).map((cue) => `${cue.region} ${cue.te
 
 test.each([
   ['{\\an8}Hello', ['top Hello']],
-  ['{\\an5}Hello', []],
+  ['{\\an5}Hello', ['bottom Hello']],
+  ['\\h\\hOne\\NTwo', ['bottom One\nTwo']],
+  ['Dialogue: Ann', ['bottom Dialogue: Ann']],
   ['<i> One </i>\r\n<font color="red">Two</font>', ['bottom One\nTwo']],
   ['&lt;i&gt; &amp;lt; <> a < b', ['bottom <i> &lt; <> a < b']],
   ['&rlm;שלום!', ['bottom \u200Fשלום!']],
@@ -60,20 +62,24 @@ test.each([
   [event('{\\an8}{\\an2\\alpha&H80&}a'), ['bottom a']],
   [event('a', 'Default', 'soon'), []],
   [event('a').replace('Dialogue', 'Comment'), []],
+  [event('{\\pos(960,1000)}la').replace(',,{', ',fx,{'), []],
+  [event('再见').replace(',,再', ',fx,再'), ['bottom 再见']],
   [`[Fonts]\n${event('a')}`, []],
   [`${event('late', 'Default', '0:00:05')}\n${event('early')}`, ['bottom early', 'bottom late']],
 ])('the ASS event %j', (events, cues) => {
   expect(shown(HEADER + events)).toEqual(cues);
 });
 
-test('supports the older numbering of alignments, and any order of columns', () => {
-  const file = `[Script Info]\n[V4 Styles]\nFormat: Name, Alignment\nStyle: Default,6
+test('supports a leading comment, many styles, the older numbering of alignments, and any order of columns', () => {
+  const styles = '\nStyle: Default,6'.repeat(200);
+  const file = `; a comment\n[Script Info]\n[V4 Styles]\nFormat: Name, Alignment${styles}
 [Events]\nFormat: Style, End, Start, Text\nDialogue: Default,0:00:02.05,0:00:01.5,a, b`;
   expect(parse(file)).toEqual([{ start: 1.5, end: 2.05, text: 'a, b', region: 'top' }]);
 });
 
 test('embedded events that are only signs give no text, and text without events gives null', () => {
-  expect(assEventsToCueText(`${event('a')}\n${event('b', 'Sign')}`, HEADER)).toEqual({ bottom: 'a', top: 'b' });
+  const layers = `${event('a')}\n${event('{\\blur2}a')}\n${event('b', 'Sign')}`;
+  expect(assEventsToCueText(layers, HEADER)).toEqual({ bottom: 'a', top: 'b' });
   expect(assEventsToCueText(event('{\\an5}a'), '')).toEqual({ bottom: null, top: null });
   expect(assEventsToCueText('a', HEADER)).toBeNull();
 });

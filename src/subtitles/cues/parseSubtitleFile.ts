@@ -9,6 +9,7 @@ const SNIFFED_CHARACTERS = 2000;
 export function parseSubtitleFile(whole: string): Work<SubtitleCue[]> {
   const text = whole.replace(/^\uFEFF/, '');
   const head = text.slice(0, SNIFFED_CHARACTERS);
-  if (/^\s*\[script info\]/i.test(head) || /^\s*dialogue\s*:/im.test(head)) return parseAssCues(text);
+  // Comments may precede the first section.
+  if (/^\s*\[(?:script info|events)\]/im.test(head)) return parseAssCues(text);
   return parseSrtOrVttCues(text, /^\s*WEBVTT/.test(head) ? 'vtt' : 'srt');
 }

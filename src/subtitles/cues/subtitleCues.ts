@@ -20,7 +20,9 @@ export const NO_CUE_TEXT: CueText = { bottom: null, top: null };
 export const sameCueText = (a: CueText, b: CueText): boolean => a.bottom === b.bottom && a.top === b.top;
 
 export function joinCues(cues: readonly Pick<SubtitleCue, 'text' | 'region'>[]): CueText {
-  const block = (region: CueRegion) => cues.flatMap((cue) => (cue.region === region ? cue.text : [])).join('\n');
+  // ASS files draw outlines and glows as further events with the same text.
+  const block = (region: CueRegion) =>
+    [...new Set(cues.flatMap((cue) => (cue.region === region ? cue.text : [])))].join('\n');
   return { bottom: block('bottom') || null, top: block('top') || null };
 }
 
