@@ -29,7 +29,9 @@ const GROUPS: readonly LanguageGroup[] = [
   { languages: ['slo'], pages: ['windows-1250', 'iso-8859-2'], frequent: /[šžľ]/gi },
   { languages: ['hun', 'rum'], pages: ['windows-1250'] },
   { languages: ['rus', 'ukr'], pages: ['windows-1251', 'koi8-u', 'ibm866'], frequent: /[оеаиінтсрвл]/gi },
-  { languages: ['bul', 'srp', 'mac', 'bel'], pages: ['windows-1251'] },
+  // Written in Cyrillic or Latin. With the wrong code page, Cyrillic and Latin letters mix within words.
+  { languages: ['srp'], pages: ['windows-1251', 'windows-1250', 'iso-8859-2'], frequent: /[а-я]{2}|[a-z][čćđšž]/gi },
+  { languages: ['bul', 'mac', 'bel'], pages: ['windows-1251'] },
   { languages: ['gre'], pages: ['windows-1253'] },
   { languages: ['tur'], pages: ['windows-1254'] },
   { languages: ['heb'], pages: ['windows-1255'] },

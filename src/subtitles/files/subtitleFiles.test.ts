@@ -74,6 +74,8 @@ test.each([
   ['pol', 'Są tu, żeby coś znaleźć.', ['windows-1250', 'iso-8859-2']],
   ['cze', 'Když přijdeš, něco uvidíš.', ['windows-1250', 'iso-8859-2']],
   ['slo', 'Žiaľ, príliš ďaleko »odtiaľ«.', ['windows-1250']],
+  ['srp', 'Ћути, Ђорђе.', ['windows-1251']],
+  ['srp', 'Ćuti, Đorđe.', ['windows-1250', 'iso-8859-2']],
   ['ara', 'لا أعرف ماذا أقول لك اليوم', ['windows-1256', 'iso-8859-6']],
 ])('%s: "%s" is decoded from each of %j', (language, line, charsets) => {
   for (const charset of charsets) {
