@@ -1,6 +1,6 @@
 import { sha256Hex } from '#/core/values/sha256';
 import type { AddonStream } from '../addonTypes';
-import { extractInfoHash, normalizeInfoHash } from './infoHash';
+import { extractInfoHash, normalizeInfoHash, percentDecode } from './infoHash';
 
 const HASH_PATTERNS = [/btih:([a-z\d]{32,40})/i, /\b([\da-f]{40})\b/i, /\b([a-z2-7]{32})\b/i];
 
@@ -37,6 +37,17 @@ export const releaseTitleOf = ({ name, title }: AddonStream): string | undefined
  */
 export const fileLineOf = ({ title, description, behaviorHints }: AddonStream): string | undefined =>
   behaviorHints?.filename || (title || description)?.trim().split('\n', 1)[0] || undefined;
+
+const VIDEO_FILE = /\.(?:mkv|mp4|m4v|avi|mov|webm|ts|m2ts|wmv|flv|mpg|mpeg)$/i;
+
+/** The file name at the end of a URL, if it is a video's. */
+export function videoFileName(url: string): string | undefined {
+  const path = /^[a-z][a-z\d+.-]*:\/\/[^/?#]*(\/[^?#]*)/i.exec(url.trim())?.[1] ?? '';
+  const written = path.slice(path.lastIndexOf('/') + 1);
+  // A name that can't be decoded is used as written, since it may contain a plain percent sign.
+  const name = percentDecode(written) ?? written;
+  return name.length <= 255 && VIDEO_FILE.test(name) ? name : undefined;
+}
 
 /** Removes differences between a release's names in URLs, file systems and add-ons. */
 export const normalizeReleaseName = (text: string | null | undefined): string =>

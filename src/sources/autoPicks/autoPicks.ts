@@ -1,7 +1,7 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { inSortOrder } from '#/addons/list/addonListOps';
 import { extractInfoHash } from '#/addons/streams/infoHash';
-import { releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
+import { releaseTitleOf, streamInfoHash, videoFileName } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { pickNextSource, sourceKey } from '#/playback/failures/sourceFailover';
 import { classifyStreamSource, isPlayableInternally } from '#/playback/session/streamKinds';
@@ -60,6 +60,20 @@ function rowsOfTorrent({ scan }: PickInput, infoHash: string): AddonStream[] {
   return scan.streamRows.filter((row) => streamInfoHash(row) === hash);
 }
 
+/**
+ * Finds the new link of the file whose saved link has expired. Some add-ons give all releases the same name, but their
+ * links end with the file's name.
+ */
+function renewedRow({ params, scan }: PickInput): AddonStream | undefined {
+  const { failedUrl = '' } = failedSourceOf(params) ?? {};
+  const fileName = videoFileName(failedUrl);
+  const rows = scan.streamRows.filter(
+    (row) => fileName && videoFileName(row.url ?? '') === fileName && releaseTitleOf(row) === params.torrentTitle,
+  );
+  // A link that is still listed hasn't expired. The others may then be other files, all called "video.mp4".
+  return rows.some(({ url }) => url === failedUrl) ? undefined : rows.find(isPlayableInternally);
+}
+
 function savedRow(input: PickInput): AddonStream | undefined {
   const { params, settings, scan, p2p } = input;
   const { torrentInfoHash, torrentFileIdx, torrentTitle, launch } = params;
@@ -76,6 +90,8 @@ function savedRow(input: PickInput): AddonStream | undefined {
     );
   }
   if (!torrentTitle) return undefined;
+  const renewed = renewedRow(input);
+  if (renewed) return renewed;
   if (!scan.scanning) return findSavedRelease(rows, torrentTitle, settings.audioLanguage);
   const row = exactTitleEarlyExit(rows, torrentTitle);
   return row && row.url !== failedSourceOf(params)?.failedUrl && isPlayableInternally(row) ? row : undefined;

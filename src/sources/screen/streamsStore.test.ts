@@ -190,6 +190,19 @@ describe('automatic picks', () => {
       'old',
     ],
     [
+      'the file of an expired link, though all releases have one name',
+      { params: { torrentTitle: '1080p', launch: findAgain('http://x/old/Kite%20B.mkv') } },
+      [row('1080p', { url: 'http://x/new/Kite%20A.mkv' }), row('1080p', { url: 'http://x/new/Kite%20B.mkv' })],
+      'x/new/Kite%20B.mkv',
+      'early',
+    ],
+    [
+      'no other file of that name while the failed link is still listed',
+      { params: { torrentTitle: '1080p', launch: findAgain('http://x/a/film.mp4') } },
+      [row('1080p', { url: 'http://x/a/film.mp4' }), row('1080p', { url: 'http://x/b/film.mp4' })],
+      'x/a/film.mp4',
+    ],
+    [
       "the best of the saved add-on's",
       { params: { torrentTitle: 'Reel' } },
       [row('Reel 720p'), row('Reel 1080p')],

@@ -1,5 +1,5 @@
 import { addonUrl, encodePathSegment } from '#/addons/protocol/addonUrl';
-import { percentDecode } from '#/addons/streams/infoHash';
+import { videoFileName } from '#/addons/streams/sourceIdentity';
 import { isPositive } from '#/core/values/numbers';
 import { asRecord } from '#/core/values/records';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
@@ -12,7 +12,6 @@ export interface SubtitleExtras {
 }
 
 export const HASH_BLOCK_BYTES = 65_536;
-const VIDEO_FILE = /\.(?:mkv|mp4|m4v|avi|mov|webm|ts|m2ts|wmv|flv|mpg|mpeg)$/i;
 
 /** Reads the file's details from a stream's `behaviorHints`. Undefined if there are none. */
 export function streamFileHints(behaviorHints: unknown): StreamFileHints | undefined {
@@ -22,14 +21,6 @@ export function streamFileHints(behaviorHints: unknown): StreamFileHints | undef
   if (isPositive(videoSize)) hints.videoSize = Math.round(videoSize);
   if (typeof videoHash === 'string' && /^[\da-f]{16}$/i.test(videoHash)) hints.videoHash = videoHash.toLowerCase();
   return Object.keys(hints).length > 0 ? hints : undefined;
-}
-
-function videoFileName(url: string): string | undefined {
-  const path = /^[a-z][a-z\d+.-]*:\/\/[^/?#]*(\/[^?#]*)/i.exec(url.trim())?.[1] ?? '';
-  const written = path.slice(path.lastIndexOf('/') + 1);
-  // A name that can't be decoded is used as written, since it may contain a plain percent sign.
-  const name = percentDecode(written) ?? written;
-  return name.length <= 255 && VIDEO_FILE.test(name) ? name : undefined;
 }
 
 /** The stream's own hints take precedence over values read from the file. */
