@@ -82,14 +82,16 @@ const lines = (height: number) => `${height}[PI](?:\\d\\d)?`;
 const across = (width: number) => `${width} ?[X×] ?\\d{3,4}`;
 
 const RESOLUTIONS = [
-  ['2160p', tokens(lines(2160), '4K', across(3840), '2160')],
-  ['1440p', tokens(lines(1440), 'QHD', 'WQHD', across(2560))],
-  ['1080p', tokens(lines(1080), 'FHD', 'FULL-HD', across(1920))],
+  ['2160p', tokens(lines(2160), across(3840), '2160')],
+  ['1440p', tokens(lines(1440), across(2560))],
+  ['1080p', tokens(lines(1080), across(1920))],
   ['720p', tokens(lines(720), across(1280))],
   ['576p', tokens(lines(576))],
   ['480p', tokens(lines(480))],
-  // Full UHD discs are 2160p, even if no resolution is named. Last, since a rip from such a disc may name a lower one.
-  ['2160p', tokens('UHD-BLU-RAY')],
+  // Words come last, since "1080p" may stand beside "4K Remastered" or the name of a disc that was ripped.
+  ['2160p', tokens('4K', 'UHD-BLU-RAY')],
+  ['1440p', tokens('QHD', 'WQHD')],
+  ['1080p', tokens('FHD', 'FULL-HD')],
 ] as const;
 
 const UHD = tokens('UHD');
@@ -154,10 +156,10 @@ const CHANNEL_LAYOUTS = [
 ] as const;
 
 const JUNK_LABELS = [
-  ['Screener', tokens('SCREENER', 'SCR', 'DVD-SCREENER', 'DVD-SCR', 'BD-SCR', 'WEB-SCR')],
+  ['Screener', tokens('SCREENER', 'SCR', 'DVD-SCREENER', 'DVD-SCR', 'BD-SCR', 'WEB-SCR', 'HD-SCR')],
   ['Workprint', tokens('WORKPRINT')],
   ['CAM', tokens('CAM', 'CAM-RIP', 'HDCAM', 'HDCAM-RIP', 'HQCAM', 'PRE-DVD', 'PRE-DVD-RIP', 'PDVD', 'PDVD-RIP')],
-  ['TS', tokens('TS', 'TS-RIP', 'HDTS', 'HDTS-RIP', 'HQTS', 'HD-TC', 'TELESYNC', 'TELECINE')],
+  ['TS', tokens('TS', 'TS-RIP', 'HDTS', 'HDTS-RIP', 'HQTS', 'HD-TC', 'TELESYNC', 'TELESYNCH', 'TELECINE')],
 ] as const;
 
 type ValueOf<Rows extends Table<string>> = Rows[number][0] | 'unknown';

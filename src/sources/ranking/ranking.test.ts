@@ -66,6 +66,9 @@ test.each([
   ['HQCAM', '', { isJunk: true }],
   ['PreDVDRip', '', { isJunk: true }],
   ['WEBSCR', '', { isJunk: true }],
+  ['TeleSynch', '', { isJunk: true }],
+  ['HDSCR', '', { isJunk: true }],
+  ['Film.1080p.BluRay.4K.Remastered', '', { resolution: '1080p' }],
 ])('"%s" with "%s" is read', (name, description, fields) => {
   expect(parseRankFields({ name, description })).toMatchObject(fields);
 });
