@@ -101,7 +101,6 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
     const { userId } = from;
     limits.joins.take(userId);
     const room = rooms.get(code);
-    if (knockingAt.get(userId) !== code) withdrawKnock(userId);
     const objection = takesSeat ? undefined : objectionToMove(from, code);
     const response: RoomJoinResponse =
       room?.join(from, objection && { ...errorFields(objection), isSeatElsewhere }) ??
@@ -112,7 +111,10 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
       // event. Its room may be gone, for example because the backend was restarted.
       const lost = response.isSeatElsewhere ? 'youAreInAPartyOnAnother' : 'youAreNoLongerInThisParty';
       from.emit('room:closed', roomClosedPayload(code, room ? lost : 'thisPartyIsNoLongerRunning', room !== undefined));
-    } else if ('room' in response) {
+      return;
+    }
+    if (knockingAt.get(userId) !== code) withdrawKnock(userId);
+    if ('room' in response) {
       if (seatedAt.get(userId) !== code) leaveSeat(userId, from);
       seatedAt.set(userId, code);
       room?.catchUp(from);

@@ -257,8 +257,9 @@ test('whoever accepts a guest’s invite reads that the host must admit them, un
   expect(cleo.shown.slice(1)).toEqual(['closed: Asked to join', 'lobby']);
 });
 
-test('a request to join survives any number of lost connections', async () => {
-  const { pass, host, guest } = await lobby([], { approveJoins: true });
+test('a request to join survives a wrong code and any number of lost connections', async () => {
+  const { pass, answered, host, guest } = await lobby([], { approveJoins: true });
+  await expect(answered(guest.state().joinRoom('ROBERT'))).rejects.toThrow('Room not found');
   for (let drop = 0; drop < 6; drop++) {
     guest.setNetwork(false);
     await pass(1000);

@@ -64,6 +64,8 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
       enter(response.room);
       return { media: response.room.media };
     }
+    // A request to join another room stays pending.
+    if (code === pendingJoinCode) clearPendingJoin();
     const fields = ackErrorFields(error);
     const message = fields.serverError ?? fields.serverCode ?? 'Join failed';
     return Object.assign(new Error(message), { ...fields, isSeatElsewhere });
@@ -72,12 +74,15 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
   async function join(code: string, takesSeat?: true): Promise<PartyJoinResult> {
     const userIdBefore = myUserId();
     await connection.whenConnected();
-    clearPendingJoin();
     return new Promise((resolve, reject) => {
       let isLate = false;
       const cancel = clock.after(RESPONSE_TIMEOUT_MS, () => {
         isLate = true;
-        if (roomCode() !== code && userIdBefore === myUserId()) send('room:leave', { code });
+        if (roomCode() !== code && userIdBefore === myUserId()) {
+          // Also withdraws a pending request to join another room.
+          clearPendingJoin();
+          send('room:leave', { code });
+        }
         reject(connectionError('Connection timeout'));
       });
       // The callback enters the room synchronously, since the room's events are ignored until then.
@@ -148,9 +153,9 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
       });
     },
 
-    /** Called when a room closes while the user is in none. Ends a pending request to join. */
-    noteRoomClosed(): void {
-      if (pendingJoinCode) deny(t('That party has ended'));
+    /** Called when a room closes while the user is in none. Ends a pending request to join it. */
+    noteRoomClosed(code: string | undefined): void {
+      if (pendingJoinCode && pendingJoinCode === (code ?? pendingJoinCode)) deny(t('That party has ended'));
     },
   };
 }

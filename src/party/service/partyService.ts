@@ -137,7 +137,7 @@ export function createWatchPartyService(services: PartyServices) {
         return;
       }
       wpLog('room_closed_ignored', { code: code ?? null, current, inParty });
-      if (!inParty) joining.noteRoomClosed();
+      if (!inParty) joining.noteRoomClosed(code);
     },
   };
 
