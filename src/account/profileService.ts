@@ -5,6 +5,7 @@ import { hasGuestKidLimits } from '#/core/session/endedKidSession';
 import { ACTIVE_IS_KID_KEY } from '#/core/session/userScopedKeys';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, textsIn } from '#/core/values/records';
+import { readAfterReload, saveForReload } from '#/platform/storage/tabStore';
 import { type ProfileStartMode, parseProfileStartMode } from './profileStartDecisions';
 
 /** The editable fields of a profile. After adding one, the compiler lists the places that need it. */
@@ -43,6 +44,8 @@ const ACTIVE_KEY = 'activeProfileId';
 const START_MODE_KEY = 'profileStartMode';
 /** Kept after sign-out, so that the next sign-in can delete the downloads of profiles that were deleted meanwhile. */
 const IDS_KEY = 'profileIdsByAccount';
+/** Key of the browser tab's own copy of a stored value. */
+const tabKey = (key: string) => `kinzo.tab.${key}`;
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
@@ -70,6 +73,10 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
   const cacheProfiles = (profiles: readonly Profile[]) => storage.setJSON(LIST_KEY, profiles);
 
   const idsByAccount = () => asRecord(storage.getJSON(IDS_KEY));
+
+  const copyActiveToTab = () => {
+    for (const key of [ACTIVE_KEY, ACTIVE_IS_KID_KEY]) saveForReload(tabKey(key), storage.getItem(key));
+  };
 
   return {
     /** The account's profiles that this device may have data of. */
@@ -118,6 +125,17 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
       // Stores the flag first, since listeners on the profile's key read it.
       if (isKid !== undefined) storage.setItem(ACTIVE_IS_KID_KEY, String(isKid));
       storage.setItem(ACTIVE_KEY, id);
+      copyActiveToTab();
+    },
+    /**
+     * Call this before the app starts. If another tab has chosen a different profile since the app last ran in this one,
+     * the profile picker opens. It requires the parental PIN if either profile is a kid's.
+     */
+    forgetProfileOfOtherTab(): void {
+      const own = readAfterReload(tabKey(ACTIVE_KEY));
+      if (!own || own === storage.getItem(ACTIVE_KEY)) return;
+      if (readAfterReload(tabKey(ACTIVE_IS_KID_KEY)) === 'true') storage.setItem(ACTIVE_IS_KID_KEY, 'true');
+      storage.removeItem(ACTIVE_KEY);
     },
     getActiveProfileIsKid: () => storage.getItem(ACTIVE_IS_KID_KEY) === 'true',
     isGuestKid: () => hasGuestKidLimits(storage),
@@ -126,6 +144,7 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
     clearActiveProfile(): void {
       storage.removeItem(ACTIVE_KEY);
       storage.removeItem(ACTIVE_IS_KID_KEY);
+      copyActiveToTab();
     },
     /** For a deleted profile. The kid flag stays, so that content remains filtered until another profile is chosen. */
     forgetActiveProfile: () => storage.removeItem(ACTIVE_KEY),

@@ -109,6 +109,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
+  vi.unstubAllGlobals();
 });
 
 test('an account without profiles gets one with the name of its user', async () => {
@@ -204,6 +205,30 @@ test('a kid whose profile is deleted elsewhere is not let into another one, not 
   }
   app.state().switchProfile('main');
   expect(app.state()).toMatchObject({ activeProfile: main, isKidMode: false });
+});
+
+test.each([
+  ['goes on if another one has chosen the same profile', main, main, 'main', false],
+  ['asks who is watching if another one has chosen a different profile', second, main, null, false],
+  ['of a kid, even a deleted one, asks for the PIN too', kid, main, null, true],
+  ['asks for the PIN too if another one has chosen a kid', main, kid, null, true],
+])('a browser tab %s', async (_, here, there, activeId, isKid) => {
+  const { service } = await start({ 'GET /profiles': lists(main, second) });
+  const openTab = (tab = new Map<string, string>()) => {
+    vi.stubGlobal('sessionStorage', {
+      getItem: (key: string) => tab.get(key) ?? null,
+      setItem: (key: string, text: string) => tab.set(key, text),
+    });
+    return tab;
+  };
+  const choose = ({ id, isKid = false }: { id: string; isKid?: boolean }) => service.setActiveProfileId(id, isKid);
+  const tab = openTab();
+  choose(here);
+  openTab();
+  choose(there);
+  openTab(tab);
+  service.forgetProfileOfOtherTab();
+  expect([service.getActiveProfileId(), service.getActiveProfileIsKid()]).toEqual([activeId, isKid]);
 });
 
 test('a profile that the backend no longer knows is dropped and reported once', async () => {

@@ -1,3 +1,4 @@
+import { profileService } from '#/account/profileService';
 import { applyStoredTelemetryConsent, flushPendingNativeCrashes, installCrashReporter } from '#/core/reports/telemetry';
 import { authService } from '#/core/session/authService';
 import { guestSession } from '#/core/session/guestSession';
@@ -15,6 +16,8 @@ export function startApp(): void {
   applyStoredTelemetryConsent();
   installCrashReporter();
   void flushPendingNativeCrashes();
+  // After the crash reports, since the last profile decides whether they may be sent.
+  profileService.forgetProfileOfOtherTab();
   setRootBackground(THEME_CATALOG.nimbo.background0);
   // The newest listener is called first, so dialogs handle back before this one.
   onBackPress(handleBackPress);
