@@ -95,11 +95,17 @@ test('a kid sees no title without genres, or with foreign ones, unless it is kno
   host.stop();
 });
 
-test("an invitation to a grown-up film doesn't replace an earlier one to a film for kids", async ({ page, world }) => {
+test("an invitation waits until a profile is chosen, and one to a grown-up film doesn't replace an earlier one to a film for kids", async ({
+  page,
+  world,
+}) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await account.request('POST', '/profiles', { name: 'Tim', isKid: true });
-  await signIn(page, account, 'Tim');
+  await page.goto('/');
+  await field(page, 'Email').fill(account.email);
+  await field(page, 'Password').fill(account.password);
+  await button(page, 'Sign In').click();
   for (const { imdbId, type, title } of await sampleTitles(world, FOR_KIDS, GROWN_UP)) {
     const friend = await backend.createAccount();
     await friend.request('POST', '/friends/request', { username: account.user.username });
@@ -112,6 +118,8 @@ test("an invitation to a grown-up film doesn't replace an earlier one to a film 
     await expect.poll(async () => (await socket.emitWithAck('watchparty:invite', invitation)).success).toBe(true);
   }
   const card = page.getByRole('alert').filter({ hasText: 'WATCH PARTY INVITE' });
+  await expect(card.waitFor({ timeout: 3000 })).rejects.toThrow();
+  await button(page, /^Use Tim/).click();
   await expect(card).toContainText(FOR_KIDS);
   await expect(card).not.toContainText(GROWN_UP);
 });
@@ -124,6 +132,34 @@ async function enterAsKidWithPin(page: Page, world: World) {
   await signIn(page, account, 'Tim');
   return account;
 }
+
+test("a party that a kid asked to join doesn't open over the profile picker after the kid's profile was deleted", async ({
+  page,
+  world,
+}) => {
+  const account = await enterAsKidWithPin(page, world);
+  const host = await backendClient(world.backend).createAccount();
+  const socket = await host.connect('party');
+  const [film] = await sampleTitles(world, FOR_KIDS);
+  const media = { mediaImdbId: film!.imdbId, mediaType: film!.type, mediaTitle: film!.title };
+  const settings = { friendsOnly: false, approveJoins: true };
+  const { roomCode } = (await host.request('POST', '/watchparty/rooms', { ...media, settings })).data;
+  await socket.emitWithAck('room:join', { code: roomCode });
+
+  await button(page, 'Friends').click();
+  await button(page, 'Join a watch party with a code').click();
+  await field(page, 'Watch party code').fill(roomCode);
+  await button(page, 'Join watch party').click();
+  await page.getByRole('dialog', { name: 'Asked to join' }).getByRole('button', { name: 'OK' }).click();
+  const kid = (await account.request('GET', '/profiles')).profiles[1];
+  await account.request('DELETE', `/profiles/${kid.id}`);
+  await page.getByRole('dialog', { name: 'Profile deleted' }).getByRole('button', { name: 'OK' }).click();
+  const arrival = new Promise((resolve) => socket.once('room:participant_joined', resolve));
+  socket.emit('room:join_decision', { userId: account.user.id, approve: true });
+  await arrival;
+  await button(page, 'Use Main').click();
+  await expect(page.getByRole('dialog', { name: 'Enter parental PIN' })).toBeVisible();
+});
 
 test('signing out of a kid’s profile requires the parental PIN, also after a reload', async ({ page, world }) => {
   await enterAsKidWithPin(page, world);
@@ -151,6 +187,25 @@ test('signing out of a kid’s profile requires the parental PIN, also after a r
   }
   for (const key of ['Backspace', 'Backspace', '1', '2', '3', '4']) await page.keyboard.press(key);
   await expect(button(page, 'Continue without account')).toBeVisible();
+});
+
+test('“Continue here” in a kid’s tab doesn’t open the profile that a grown-up has chosen in another tab', async ({
+  context,
+  page,
+  world,
+}) => {
+  await enterAsKidWithPin(page, world);
+  const other = await context.newPage();
+  await other.goto('/');
+  await openSettings(other, 'Account', 'Manage profiles');
+  await button(other, 'Use Main').click();
+  await other.getByRole('dialog', { name: 'Enter parental PIN' }).waitFor();
+  await other.keyboard.type('1234');
+  await expect(other.getByText('Locks kid profiles and management.')).toBeVisible();
+
+  await button(page, 'Continue here').click();
+  await button(page, 'Use Main').click();
+  await expect(page.getByRole('dialog', { name: 'Enter parental PIN' })).toBeVisible();
 });
 
 test('after its session was revoked, a kid sees only titles for kids as a guest, and needs the PIN after signing in', async ({

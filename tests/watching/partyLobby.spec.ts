@@ -208,9 +208,13 @@ test('a guest asks to join, is admitted and chats; an invite is shown over a fil
   await button(anna, 'Remove').click();
   await expect(anna.locator(':focus'), 'the row is gone, and Tab goes on from there').toHaveText(/^In the room \(1\)/);
   await dialog(ben, 'Removed from the party').getByRole('button', { name: 'Back to home' }).click();
+  await openTitle(ben, FILM);
+  await button(ben, 'Start a Watch Party').click();
+  await expect(dialog(ben, 'Host a Watch Party')).toBeVisible();
   await button(anna, 'ben Invite').click();
   await button(ben, 'Join').click();
   await expect(tab(ben, 'Room (2)')).toBeVisible();
+  await expect(dialog(ben, 'Host a Watch Party'), 'the sheet would cover the lobby').toHaveCount(0);
 
   await anna.goBack();
   await button(anna, 'Keep it open').click();
@@ -272,6 +276,8 @@ test('a host who returns from another tab rejoins the room, even if it is full, 
   await page.reload();
   await openTitle(page, FILM);
   await button(page, 'Start a Watch Party').click();
+  await expect(button(page, 'Start party')).toBeVisible();
+  await expect(invite).toHaveCount(0);
 });
 
 test("a lobby without sources retries, and says why a film from a media server isn't offered", async ({

@@ -7,17 +7,17 @@ import type { PartyJoinRequest } from '../state/roomState';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { FriendNotices } from './FriendNotices';
 
-/**
- * Overlay on all screens. Shows requests to join the user's party, else the newest invite, else notices about friends.
- */
+/** Overlay on all screens. Shows requests to join the user's party, else the newest invite, else notices about friends. */
 export function PartyInviteHost() {
   const isHost = useWatchParty((party) => party.isHost);
   const request = useWatchParty(({ pendingJoinRequests }) => (isHost ? pendingJoinRequests[0] : undefined));
   // The lobby lists the requests itself.
   const isUnseen = useCurrentRoute() !== 'WatchPartyLobby';
+  // Invites and notices lead to other screens, and so past the profile picker and its parental PIN.
+  const hasProfile = useProfiles((state) => state.activeProfile !== null);
   return (
     <>
-      {request && isUnseen ? <JoinRequest request={request} /> : <Invites />}
+      {request && isUnseen ? <JoinRequest request={request} /> : hasProfile && <Invites />}
       {isHost && <JoinDecision />}
       <KidsParty />
     </>

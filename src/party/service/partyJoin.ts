@@ -6,6 +6,7 @@ import { localizeApiError } from '#/i18n/localizeApiError';
 import { t } from '#/i18n/messages';
 import type { PartyEvents, SeatChoice } from '../partyEvents';
 import type { PartyMedia, RoomJoinResponse, WatchPartyRoom } from '../partyProtocol';
+import { isSameRoomCode } from '../rules/partyExit';
 import { connectionError, type PartyConnection, RESPONSE_TIMEOUT_MS } from './partyConnection';
 import type { ServerListeners } from './partySocket';
 
@@ -155,7 +156,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
 
     /** Called when a room closes while the user is in none. Ends a pending request to join it. */
     noteRoomClosed(code: string | undefined): void {
-      if (pendingJoinCode && pendingJoinCode === (code ?? pendingJoinCode)) deny(t('That party has ended'));
+      if (pendingJoinCode && (!code || isSameRoomCode(code, pendingJoinCode))) deny(t('That party has ended'));
     },
   };
 }
