@@ -1,10 +1,11 @@
 import { constants } from 'node:fs';
-import { access, type FileHandle, open, rename, rm, stat, statfs } from 'node:fs/promises';
+import { access, type FileHandle, open, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isDiskFull } from '../diskFull';
 import { type ExternalFailureCause, type ExternalResponse, fetchExternal, toExternalFailure } from '../externalHttp';
+import { freeSpace } from '../freeSpace';
 import { createIdleTimeout } from '../idleTimeout';
 import { checkNetwork } from './networkCheck';
 import { TRANSFER_CODES, type TransferFailure, type TransferReport } from './wire';
@@ -358,8 +359,7 @@ async function matchPartialFile(
     if (status === 206) throw new RetryableFailure(CHANGED);
   }
   Object.assign(record, { total, ...(etag && { etag }), ...(modified && { modified }) });
-  const { bavail, bsize } = await onDisk(statfs(dirname(path)));
-  if (total - record.received > bavail * bsize) throw noSpace();
+  if (total - record.received > (await onDisk(freeSpace(dirname(path))))) throw noSpace();
 }
 
 async function bytesAt(file: FileHandle, position: number, length: number): Promise<Buffer> {

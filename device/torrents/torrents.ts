@@ -1,11 +1,12 @@
 import { randomBytes } from 'node:crypto';
-import { readdir, rm, statfs } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { PassThrough, Readable } from 'node:stream';
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import type WebTorrent from 'webtorrent';
 import { rangeResponse } from '../../server/byteRange';
+import { freeSpace } from '../freeSpace';
 import { sendStream } from '../sendStream';
 import { PieceStore } from './pieceStore';
 import { TorrentStream } from './torrentStream';
@@ -108,8 +109,7 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
       kept = null;
     } else await clearKept();
     await hasTidied;
-    const { bavail, bsize } = await statfs(home);
-    const maxBytes = Math.min(cacheBytes, bavail * bsize * MAX_DISK_SHARE);
+    const maxBytes = Math.min(cacheBytes, (await freeSpace(home)) * MAX_DISK_SHARE);
     const store = keptFilm?.store ?? new PieceStore(join(ownFolder, String(count++)), maxBytes);
     store.maxBytes = maxBytes;
     client ??= startClient();
