@@ -86,11 +86,12 @@ export function watchDisk(folder: string, home: string): DiskWatch {
     }
     if (mountPoint === lastMountPoint && isNoted) return false;
     lastMountPoint = mountPoint;
-    isNoted = true;
     const isWithNotes = mountPoint === (await mountPointOf(home));
     await (isWithNotes ? rm(note, { force: true }) : writeFile(note, JSON.stringify([folder, mountPoint]))).catch(
       () => {},
     );
+    // Set last, so that no concurrent call returns before the note is written.
+    isNoted = true;
     return false;
   };
   void isOut();
