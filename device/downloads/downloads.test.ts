@@ -14,6 +14,12 @@ import { pathInDownloads, watchDisk } from './folder';
 import { openTransfers, type Transfers } from './transfers';
 import type { TransferReport, TransferRequest } from './wire';
 
+// Shortens the waits between retries.
+vi.mock('node:timers/promises', async (importOriginal) => {
+  const { setTimeout } = await importOriginal<typeof import('node:timers/promises')>();
+  return { setTimeout: (ms: number, value: unknown, options: object) => setTimeout(ms / 20, value, options) };
+});
+
 const home = await mkdtemp(join(tmpdir(), 'kinzo-downloads-'));
 const downloads = join(home, 'downloads');
 const ends: (() => unknown)[] = [() => rm(home, { recursive: true, force: true })];
@@ -128,6 +134,20 @@ test.each([
     expect(older.equals(await readFile(join(downloads, `${id}.mp4`)))).toBe(true);
   },
 );
+
+test('a download may break off more often than it is retried, if each try gets further', async () => {
+  const film = Buffer.concat(Array(10).fill(older));
+  const { url } = await startHost((request, response) => {
+    const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
+    const range = from > 0 && { 'content-range': `bytes ${from}-${film.length - 1}/${film.length}` };
+    response.writeHead(from > 0 ? 206 : 200, { etag: '"1"', 'content-length': film.length - from, ...range });
+    response.write(film.subarray(from, from + older.length), () => response.socket?.end());
+  });
+  const { transfers } = await open();
+  await transfers.request(makeRequest('often', url));
+  await waitFor(transfers, 'often', 'DONE');
+  expect(film.equals(await readFile(join(downloads, 'often.mp4')))).toBe(true);
+});
 
 test('a film without etag, date and length is never mixed from two versions', async () => {
   const { url } = await startHost((request, response, count) => {
