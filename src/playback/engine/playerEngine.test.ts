@@ -202,6 +202,7 @@ describe('saving', () => {
 
   test.each([
     ['a placeholder clip', { catalogRuntime: '90 min' }, 60],
+    ["an add-on's notice in place of an episode", { type: 'series', season: 1, episode: 2 }, 30],
     ['a live stream', {}, undefined],
     ['a title without an id', { imdbId: undefined }, 60],
     ['a series without its episode', { type: 'series', season: 1 }, 60],

@@ -36,6 +36,8 @@ export function createProgressSaving(engine: EngineContext) {
     const progress = progressAt(input, state, position);
     if (!video || progress === 'unclear' || !guard.maySavePosition()) return;
     const duration = titleDuration(input, state, position);
+    // Some add-ons play a short notice, such as "Downloading", in place of an episode.
+    if (duration < MIN_HISTORY_DURATION_SECONDS) return;
     const isFinished = progress === 'finished';
     if (!isFinished && !isSaveablePlaybackProgress(position, duration)) return;
     const row = positionRow(video, input, { position: isFinished ? duration : position, duration, now: clock.now() });
