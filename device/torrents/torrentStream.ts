@@ -3,6 +3,7 @@ import { EventEmitter, once } from 'node:events';
 import type WebTorrent from 'webtorrent';
 import type { MissingPiece, Torrent, TorrentFile, Wire } from 'webtorrent';
 import { isDiskFull } from '../diskFull';
+import { fileOfEpisode } from './episodeFiles';
 import type { PieceStore } from './pieceStore';
 import type { TorrentRequest, TorrentStatus } from './wire';
 
@@ -93,9 +94,11 @@ export class TorrentStream {
   }
 
   /** Whether a request asks for the film of this stream. */
-  plays({ info_hash, file_idx, file_name }: TorrentRequest): boolean {
+  plays({ info_hash, file_idx, file_name, video_id }: TorrentRequest): boolean {
     const { hash, request, ended } = this;
-    return !ended.aborted && hash === info_hash && request.file_idx === file_idx && request.file_name === file_name;
+    const isSameFile =
+      request.file_idx === file_idx && request.file_name === file_name && request.video_id === video_id;
+    return !ended.aborted && hash === info_hash && isSameFile;
   }
 
   /**
@@ -130,16 +133,18 @@ export class TorrentStream {
     };
   }
 
-  private choose({ file_idx, file_name }: TorrentRequest): void {
+  private choose({ file_idx, file_name, video_id }: TorrentRequest): void {
     this.noteActivity();
     const { torrent, store } = this;
     const { files, pieces } = torrent;
     store.chunkLength = torrent.pieceLength;
     const largest = (among: TorrentFile[]) => [...among].sort((one, other) => other.length - one.length)[0];
+    const films = files.filter(({ name }) => FILM.test(name));
     const file =
       files[file_idx ?? -1] ??
       files.find(({ name }) => name === file_name) ??
-      largest(files.filter(({ name }) => FILM.test(name))) ??
+      fileOfEpisode(films, video_id) ??
+      largest(films) ??
       largest(files);
     // The engine doesn't check metadata from peers.
     const addsUp =

@@ -17,7 +17,8 @@ const film = randomBytes(12 * MEGABYTE);
 const original = join(home, 'Film.mkv');
 await writeFile(original, film);
 const startSharer = () => new WebTorrent({ dht: false, lsd: false, utp: false, uploadLimit: 12 * MEGABYTE });
-const share = (by: WebTorrent) => new Promise<Torrent>((resolve) => by.seed(original, { announce: [] }, resolve));
+const share = (by: WebTorrent, path = original) =>
+  new Promise<Torrent>((resolve) => by.seed(path, { announce: [] }, resolve));
 const stopSharing = (by: WebTorrent) => new Promise<void>((resolve) => by.destroy(resolve));
 let sharer = startSharer();
 const shared = await share(sharer);
@@ -60,9 +61,9 @@ const post = (path: string, request: object = {}, signal?: AbortSignal) =>
 const ask = async (path: string, request?: object) => (await post(path, request)).json();
 const statusOf = (id: string): Promise<TorrentStatus> => ask('status', { id });
 
-async function open(hash: string, who: string) {
+async function open(hash: string, who: string, video_id?: string) {
   const page = new AbortController();
-  const request = { info_hash: hash, file_idx: null, file_name: null, trackers: [`${tracker}/${who}`] };
+  const request = { info_hash: hash, file_idx: null, file_name: null, trackers: [`${tracker}/${who}`], video_id };
   const { value } = await (await post('open', request, page.signal)).body!.getReader().read();
   return { id: JSON.parse(new TextDecoder().decode(value)).id as string, leave: () => page.abort() };
 }
@@ -201,4 +202,16 @@ test('a torrent can be reopened at once, with or without closing it first', asyn
     leave();
   }
   expect(warn).not.toHaveBeenCalled();
+});
+
+test("a season's torrent plays the requested episode, and switches to the next one", async () => {
+  const season = join(home, 'Season 1');
+  await mkdir(season);
+  for (const episode of [1, 2, 3]) await writeFile(join(season, `${episode}.mkv`), randomBytes(episode * 100_000));
+  const { infoHash } = await share(sharer, season);
+  const first = await open(infoHash, 'sharer', 'tt1:1:1');
+  expect(await waitUntilReady(first.id)).toMatch(/\/1\.mkv$/);
+  const next = await open(infoHash, 'sharer', 'tt1:1:2');
+  expect(await waitUntilReady(next.id)).toMatch(/\/2\.mkv$/);
+  next.leave();
 });

@@ -9,6 +9,8 @@ declare module 'webtorrent' {
 
   export interface TorrentFile {
     name: string;
+    /** Begins with the torrent's name, unless this is its only file. */
+    path: string;
     length: number;
     /** Byte offset in the torrent, whose files are concatenated. */
     offset: number;

@@ -13,6 +13,8 @@ export interface TorrentRequest {
   file_idx: number | null;
   file_name: string | null;
   trackers: string[];
+  /** The id of the film or episode, if the file's index is unknown. */
+  video_id?: string;
 }
 
 export interface TorrentStatus {

@@ -181,6 +181,8 @@ export interface AddonStream {
   addonLogo?: string | null | undefined;
   /** Names of the film, or of the series and the episode, that the stream was found for. */
   foundFor?: readonly string[] | undefined;
+  /** Id of the film or episode that the stream was found for. */
+  foundForId?: string | undefined;
 }
 
 /** A parameter of catalogue requests, such as "genre". */

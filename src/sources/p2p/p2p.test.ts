@@ -1,6 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand';
+import type { InstalledAddon } from '#/addons/addonTypes';
+import type { AddonsState } from '#/addons/list/addonStoreTypes';
 import { isSecretUrl } from '#/core/servers/secretBases';
+import { DEFAULT_SETTINGS } from '#/core/settings/profileSettings';
 import { createTestP2p } from '../../../tests/support/testP2p';
+import { createSourceScan } from '../search/sourceScan';
 import type { SourceNotice } from '../sourceNotices';
 import { createP2pPick } from './p2pPick';
 import { wasNoSharers } from './p2pService';
@@ -163,6 +168,27 @@ test('torrents without peers are remembered, and reported once without their nam
   expect(wasNoSharers(service.store.getState(), { url: `magnet:?xt=urn:btih:${B}` })).toBe(true);
   const context = 'src=p2p peers=-1 seen=2 trackers=-1/-1 ready_ms=-1 verdict=no_sharers';
   expect(report.mock.calls).toEqual([[{ errorType: 'p2p_info', message: 'no_sharers', stage: 'p2p', context }]]);
+});
+
+test("a season's torrent without a file number is opened with the episode's id", async () => {
+  const { service, engine, pick, world } = setUp();
+  world.statuses[A] = READY;
+  const open = vi.spyOn(engine, 'open');
+  const addons: InstalledAddon[] = [{ id: 'a', sortOrder: 0, enabled: true, manifestUrl: 'a', manifest: { id: 'a' } }];
+  const queryAllStreams: AddonsState['queryAllStreams'] = async (_type, _id, onRows, _onFailed, onOutcome) => {
+    onRows?.([{ infoHash: A, addonId: 'a' }], 'a');
+    onOutcome?.('a', 'answered');
+    return [];
+  };
+  const scan = createSourceScan({
+    addons: createStore(() => ({ addons, activeAddons: addons, queryAllStreams })),
+    settings: createStore(() => ({ settings: DEFAULT_SETTINGS })),
+    readNetwork: async () => ({ isConnected: true, isWifi: true }),
+    p2pAvailable: service.p2pAvailable,
+  });
+  await scan.start({ titleId: 'tt1', names: [], type: 'series', videoId: 'tt1:1:5' });
+  await pick.prepare(scan.store.getState().orderedRows[0]!);
+  expect(JSON.parse(open.mock.calls[0]![0])).toMatchObject({ file_idx: null, video_id: 'tt1:1:5' });
 });
 
 test('a cache that could not be cleared is not reported as empty', async () => {

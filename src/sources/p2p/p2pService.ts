@@ -161,13 +161,19 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
     return status;
   }
 
-  async function openInEngine(module: P2pModule, source: P2pSource): Promise<string> {
+  async function openInEngine(module: P2pModule, source: P2pSource, videoId: string | undefined): Promise<string> {
     await loadOptions();
     const { profile, cache } = effectiveChoices(getState());
     const started = readResponse(await module.start(profile, cacheBytesFor(cache)));
     if (started.error) throw new Error(`engine: ${started.error}`);
     const { infoHash, fileIdx, fileName = null, trackers } = source;
-    const request = { info_hash: infoHash, file_idx: fileIdx, file_name: fileName, trackers };
+    const request = {
+      info_hash: infoHash,
+      file_idx: fileIdx,
+      file_name: fileName,
+      trackers,
+      ...(fileIdx === null && { video_id: videoId }),
+    };
     const { id, error = 'open_failed' } = readResponse(await module.open(JSON.stringify(request)));
     if (!id) throw new Error(`engine: ${error}`);
     return String(id);
@@ -182,7 +188,10 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
     const source = p2pSourceOf(stream);
     if (!source || !engine) throw new Error('not a P2P source');
     const outcome = await session.resolve(
-      { open: () => openInEngine(engine, source), status: async (id) => readResponse(await engine.status(id)) },
+      {
+        open: () => openInEngine(engine, source, stream.foundForId),
+        status: async (id) => readResponse(await engine.status(id)),
+      },
       token,
       (status) => onProgress(Number(status.peers_live) || 0, Number(status.down_bps) || 0),
     );

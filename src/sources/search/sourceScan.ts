@@ -140,7 +140,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
       type,
       videoId,
       (streams) => {
-        const rows = streams.map((stream) => ({ ...stream, foundFor }));
+        const rows = streams.map((stream) => ({ ...stream, foundFor, foundForId: videoId }));
         arrived = arrived.concat(rows);
         recordArrivals(rows, getState().previousRows, Date.now());
       },
