@@ -14,7 +14,8 @@ export interface TitleIdentity {
 }
 
 export function titleIdentity(params: StreamsRouteParams): TitleIdentity {
-  const { id, episodeId, trackingImdbId, season, episode, untracked } = params;
+  const { id, type, episodeId, trackingImdbId, season, episode, untracked } = params;
+  if (type === 'movie') return { imdbId: trackingImdbId ?? id };
   const named = episodeNumbersFromId(episodeId);
   if (named && isFullImdbId(named.imdbId)) return named;
   const isTracked = trackingImdbId && season !== undefined && episode !== undefined && !untracked;

@@ -4,7 +4,7 @@ import { expect, test, type World } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { sampleTitles, watchPartOf } from '../pages/libraryPage';
 import { press } from '../pages/locators';
-import { expectPlaying, offerSources, videoState } from '../pages/playerPage';
+import { expectPlaying, offerSources, sourceRow, videoState } from '../pages/playerPage';
 import { planSample, resetSamples } from '../samples';
 
 const row = (page: Page, name: string) => page.getByRole('heading', { name, level: 2, exact: true });
@@ -77,6 +77,20 @@ test('in a wide window Play resumes the first film', async ({ page, world }) => 
   await press(page, 'Play');
   await expectPlaying(page);
   expect((await videoState(page)).time).toBeGreaterThan(69);
+});
+
+test('in a wide window Play finds sources for a film whose catalogue has ids of its own', async ({ page, world }) => {
+  await page.setViewportSize({ width: 1280, height: 800 });
+  const [known] = await sampleTitles(world, 'The Quiet Machine');
+  const film = { id: 'tmdb:7', type: 'movie', name: 'Number Seven' };
+  const meta = { ...film, behaviorHints: { defaultVideoId: known!.imdbId } };
+  await planSample(world, { path: '/cinemeta/catalog/movie/top', body: { metas: [film] } });
+  await planSample(world, { path: '/cinemeta/meta/movie/tmdb:7', body: { meta }, times: 100 });
+  const details = page.waitForResponse((response) => !!response.request().postData()?.includes('/meta/movie/tmdb:7'));
+  await enterAsGuest(page);
+  await (await details).finished();
+  await press(page, 'Play');
+  await expect(sourceRow(page, 'Quiet').first()).toBeVisible();
 });
 
 test('every row adapts to the width after a rotation', async ({ page, world }) => {

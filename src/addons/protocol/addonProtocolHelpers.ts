@@ -99,6 +99,13 @@ export function metaProtocol({ behaviorHints }: Pick<AddonMeta, 'behaviorHints'>
   };
 }
 
+/**
+ * The id for a film's sources: its IMDb id, if known. Catalogues with ids of their own, such as TMDB's, list it only as
+ * the default video.
+ */
+export const filmIdOf = (id: string, meta: Pick<AddonMeta, 'behaviorHints'>): string =>
+  [id, metaProtocol(meta).directVideoId].find((one) => one && /^tt\d+$/.test(one)) ?? id;
+
 export const isScheduledVideo = (hasScheduledVideos: boolean, released: string | undefined, now: number): boolean =>
   hasScheduledVideos && !!released && Date.parse(released) > now;
 

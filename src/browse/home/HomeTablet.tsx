@@ -1,11 +1,15 @@
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { CatalogItem } from '#/addons/addonTypes';
+import { filmIdOf } from '#/addons/protocol/addonProtocolHelpers';
+import { catalogService } from '#/addons/titles/catalogService';
 import { getBackgroundUrl, getLogoUrl, getPosterUrl } from '#/cards/artwork/imageAddresses';
+import { useLoaded } from '#/core/useLoaded';
 import { omitNullish } from '#/core/values/records';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
+import { isFullImdbId } from '#/library/titles/fullImdbId';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
-import { type RootNavigation, useRootNavigation } from '#/ui/navigation/routes';
+import { useRootNavigation } from '#/ui/navigation/routes';
 import { WinterSnow } from '#/ui/winter/WinterSnow';
 import { CompactHero, compactHeroHeight } from './CompactHero';
 import { useSharedContinueFeed } from './continue/useContinueFeed';
@@ -13,13 +17,6 @@ import { HomeFeedView } from './HomeFeedView';
 import { openTitle } from './homePresses';
 import { homeRowWidth } from './homeRowWidth';
 import type { HomeFeed } from './useHomeData';
-
-function play(navigation: RootNavigation, item: CatalogItem, resumeTime: number | undefined): void {
-  const { id, type = 'movie', name } = item;
-  const art = { poster: getPosterUrl(item), backdrop: getBackgroundUrl(item), logo: getLogoUrl(item) };
-  const shown = omitNullish({ title: name || null, ...art, resumeTime: resumeTime || null });
-  navigation.navigate('Streams', { id, type, ...shown });
-}
 
 export function HomeTablet({ feed }: { feed: HomeFeed }) {
   const navigation = useRootNavigation();
@@ -31,11 +28,34 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
   const { entries, open } = useSharedContinueFeed();
   const library = useLibraryStore();
   const [item] = feed.featuredItems;
-  const ownId = item?.imdb_id ?? item?.id ?? '';
-  // The play button resumes a title in progress. If Continue Watching doesn't list it, `findPosition` reads the playback
-  // position from the library.
-  const begun = entries.find(({ imdbId }) => imdbId === ownId);
-  const findPosition = () => resumeSecondsFor(library.getState().getProgress(ownId));
+  // Catalogues with ids of their own list a film's IMDb id only in its details.
+  const needsDetails = item !== undefined && !isFullImdbId(item.id);
+  const details = useLoaded(needsDetails && item.id, (id) =>
+    catalogService.getMetadataOrThrow(item?.type ?? 'movie', id),
+  );
+
+  function play(title: CatalogItem): void {
+    const { type = 'movie', name, imdb_id } = title;
+    const id = details ? filmIdOf(title.id, details) : title.id;
+    const trackingImdbId = [id, imdb_id, details?.imdb_id].find(isFullImdbId);
+    const ownId = trackingImdbId ?? id;
+    // Resumes a title in progress. If Continue Watching doesn't list it, the library may have its position.
+    const begun = entries.find(({ imdbId }) => imdbId === ownId);
+    if (begun) {
+      open(begun);
+      return;
+    }
+    if (needsDetails && details === undefined) {
+      // The title's page waits for the details, and can load them again.
+      openTitle(navigation, title);
+      return;
+    }
+    const resumeTime = resumeSecondsFor(library.getState().getProgress(ownId)) || null;
+    const art = { poster: getPosterUrl(title), backdrop: getBackgroundUrl(title), logo: getLogoUrl(title) };
+    const shown = omitNullish({ title: name || null, ...art, trackingImdbId, resumeTime });
+    navigation.navigate('Streams', { id, type, ...shown });
+  }
+
   const hero = item ? (
     <CompactHero
       item={item}
@@ -47,7 +67,7 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
       enrichPending={feed.heroEnrichPending}
       snow={<WinterSnow fill />}
       onInfo={(title) => openTitle(navigation, title)}
-      onPlay={(title) => (begun ? void open(begun) : play(navigation, title, findPosition()))}
+      onPlay={play}
     />
   ) : null;
   return (

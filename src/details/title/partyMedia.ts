@@ -1,3 +1,4 @@
+import { filmIdOf } from '#/addons/protocol/addonProtocolHelpers';
 import type { CatalogService } from '#/addons/titles/catalogService';
 import { omitNullish } from '#/core/values/records';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
@@ -32,7 +33,8 @@ export async function partyMediaFor(
   }
 
   if (type === 'movie') {
-    return media(partyEpisodeIdentity({ catalogId, trackingImdbId: trackingId, videoId: catalogId }), trackingId);
+    const videoId = filmIdOf(catalogId, meta);
+    return media(partyEpisodeIdentity({ catalogId, trackingImdbId: trackingId, videoId }), trackingId);
   }
   const start = startEpisode(title);
   if (!start) return null;

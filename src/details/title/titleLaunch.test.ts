@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import type { HistoryItem } from '#/library/history/historyItem';
+import { titleIdentity } from '#/sources/streamsRoute';
 import { NO_SEASON } from '../episodes/episodeLabels';
 import { episodeProgress, initialSeason, titleEpisodes } from '../episodes/titleEpisodes';
 import { playButtonLabel, unreleasedLabel } from './detailsResume';
@@ -51,8 +52,23 @@ test.each([
 ])('a film that is %s', (_, given, label, resumeTime) => {
   const title = shown('movie', [given]);
   expect(playButtonLabel(resumeTargetOf(title)?.row)).toBe(label);
-  expect(play(title)).toEqual({ id: ID, type: 'movie', title: 'Name', resumeTime });
-  expect(choose(title)).toEqual({ id: ID, type: 'movie', title: 'Name', resumeTime, launch: { kind: 'choose' } });
+  const film = { id: ID, trackingImdbId: ID, type: 'movie', title: 'Name', resumeTime };
+  expect(play(title)).toEqual(film);
+  expect(choose(title)).toEqual({ ...film, launch: { kind: 'choose' } });
+});
+
+test.each([
+  ['tmdb:7', ID, ID],
+  ['kitsu:7', 'kitsu:7', 'kitsu:7'],
+  ['own:7', 'own:file', 'own:7'],
+  [ID, 'own:file', ID],
+])('sources and history of the film %s, whose default video is %s', async (id, defaultVideoId, sourcesId) => {
+  const title = shown('movie', [], { id, behaviorHints: { defaultVideoId } });
+  const launch = play(title)!;
+  expect(launch).toMatchObject({ id: sourcesId, trackingImdbId: ID });
+  expect(titleIdentity(launch)).toEqual({ imdbId: ID });
+  const media = await partyMediaFor(title, async () => null);
+  expect(partyStreamsParams(media!)).toEqual({ id: sourcesId, type: 'movie', trackingImdbId: ID });
 });
 
 test('a series continues with the last unfinished episode, at its position and with its source', () => {

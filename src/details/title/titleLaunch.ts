@@ -1,5 +1,5 @@
 import type { AddonMeta } from '#/addons/addonTypes';
-import { metaProtocol } from '#/addons/protocol/addonProtocolHelpers';
+import { filmIdOf, metaProtocol } from '#/addons/protocol/addonProtocolHelpers';
 import { usesChannelLayout } from '#/addons/titles/titleTypes';
 import { omitNullish } from '#/core/values/records';
 import { knownEpisodeTitle } from '#/downloads/downloadPresentation';
@@ -69,12 +69,13 @@ export function startEpisode(title: ShownTitle): TitleEpisode | undefined {
   );
 }
 
-function baseParams({ id, type, meta, episodes }: ShownTitle, episode?: KeyedVideo): StreamsRouteParams {
+function baseParams({ id, type, meta, trackingId, episodes }: ShownTitle, episode?: KeyedVideo): StreamsRouteParams {
   const { name: title, poster, background: backdrop, logo } = meta;
+  const film = type === 'movie' ? { id: filmIdOf(id, meta), trackingImdbId: trackingId } : null;
   return {
     id,
     type,
-    ...omitNullish({ title, poster, backdrop, logo }),
+    ...omitNullish({ title, poster, backdrop, logo, ...film }),
     ...(episode && {
       episodeId: episode.video.id,
       ...omitNullish(episodeTrackingFor(episode.video, episodes.context)),

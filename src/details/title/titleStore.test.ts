@@ -81,6 +81,15 @@ test('a channel shows with its meta, and requests neither a tracking id nor extr
   expect([resolveTrackingIdWithRetry.mock.calls, loadDetailsExtra.mock.calls]).toEqual([[], []]);
 });
 
+test("a film's default video may be the only one to name its IMDb id", async () => {
+  const behaviorHints = { defaultVideoId: ID };
+  const { state } = openTitle('tmdb:7', 'movie', {
+    getMetadataOrThrow: async (_, id) => ({ id, name: 'Name', behaviorHints }),
+  });
+  await pass(0);
+  expect(state()).toMatchObject({ trackingId: ID, lookupPending: false });
+});
+
 test("an anime's tracking id loads its extra info and the show's name, even if the episode map fails", async () => {
   const { state, loadDetailsExtra } = openTitle('kitsu:7', 'series', {
     resolveTrackingIdWithRetry: after(3000, { status: 'answered', imdbId: ID } as const),

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { AddonMeta, CatalogItem } from '#/addons/addonTypes';
 import { describeAddonFailure } from '#/addons/protocol/addonHttp';
+import { filmIdOf } from '#/addons/protocol/addonProtocolHelpers';
 import type { CastMember, CatalogService, ServerEpisodeMap } from '#/addons/titles/catalogService';
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { type EnrichEntry, enrichEntriesIn, readEnrichCache, writeEnrichCache } from '#/browse/home/hero/enrichCache';
@@ -145,7 +146,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
   }
 
   async function loadInfo(meta: AddonMeta): Promise<void> {
-    const choice = trackingIdFor(id, meta.imdb_id);
+    const choice = trackingIdFor(type === 'movie' ? filmIdOf(id, meta) : id, meta.imdb_id);
     const lookupPending = choice.needsLookup && isMovieOrSeriesType(type);
     set({ phase: { kind: 'waitingForExtra', meta }, trackingId: choice.imdbId, lookupPending });
     timers.push(clock.after(DETAILS_REVEAL_GRACE_MS, reveal));
