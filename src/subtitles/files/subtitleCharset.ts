@@ -46,8 +46,7 @@ const GROUPS: readonly LanguageGroup[] = [
 ];
 
 function groupOf(language: string): LanguageGroup {
-  const canonical = canonicalSubtitleLanguage(language) ?? '';
-  const code = canonical === 'srp' && /latn/i.test(language) ? 'hrv' : canonical;
+  const code = canonicalSubtitleLanguage(language) ?? '';
   return GROUPS.find(({ languages }) => languages.includes(code)) ?? WESTERN;
 }
 
