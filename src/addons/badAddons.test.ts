@@ -217,7 +217,7 @@ test('rows and titles come from the add-ons that have them', async () => {
   const load = rowService.fetchCatalogRowsProgressive(homeRows, onRow, async () => {});
   expect(await runTimersUntil(load)).toEqual({ failed: 6 });
   expect(rows).toEqual({
-    good: [{ id: 'tt1', type: 'movie', name: '/good/catalog/movie/top/skip=0.json' }],
+    good: [{ id: 'tt1', type: 'movie', name: '/good/catalog/movie/top.json' }],
     nonsense: [{ id: '603', type: 'movie', name: '300', genres: ['Drama', 'War'], releaseInfo: '1999' }],
     unknown: [],
   });

@@ -114,7 +114,7 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
     const requestPage = (extras: CatalogExtraValues) => addons.fetchCatalogResponse(baseUrl, type, catalogId, extras);
     const lists = kidGenres
       ? kidGenres.map((kidGenre) => async (skip: number) => {
-          const response = await requestPage({ genre: kidGenre, ...(skip > 0 && { skip }) });
+          const response = await requestPage({ genre: kidGenre, skip });
           const items = response.items.map((item) =>
             genresOf(item).length > 0 ? item : { ...item, genres: [kidGenre] },
           );

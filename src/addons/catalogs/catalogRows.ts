@@ -33,12 +33,15 @@ export interface CatalogExtraValues {
   skip?: number | undefined;
 }
 
-/** The last path segment of a catalogue request, such as "genre=Drama&skip=20". */
+/**
+ * The last path segment of a catalogue request, such as "genre=Drama&skip=20". Never contains "skip=0", for which
+ * add-ons without paging may have no response.
+ */
 export function buildExtraSegment({ search, genre, skip }: CatalogExtraValues = {}): string {
   const parts: string[] = [];
   if (typeof search === 'string' && search.trim()) parts.push(`search=${safeEncodeURIComponent(search.trim())}`);
   if (typeof genre === 'string' && genre.trim()) parts.push(`genre=${safeEncodeURIComponent(genre.trim())}`);
-  if (typeof skip === 'number' && Number.isFinite(skip) && skip >= 0) parts.push(`skip=${Math.trunc(skip)}`);
+  if (typeof skip === 'number' && Number.isFinite(skip) && skip >= 1) parts.push(`skip=${Math.trunc(skip)}`);
   return parts.join('&');
 }
 

@@ -113,7 +113,7 @@ test('titles of rows and types', () => {
   expect(['TV', 'constructor', ' '].map(catalogTypeLabel)).toEqual(['Live TV', 'Constructor', 'Other']);
   expect([{ search: ' ', genre: 'R&B', skip: -1 }, { skip: 0 }, undefined].map(buildExtraSegment)).toEqual([
     'genre=R%26B',
-    'skip=0',
+    '',
     '',
   ]);
 });
@@ -317,14 +317,14 @@ test('a kid gets titles for kids, even if the profile changes during the request
     return (await page).items.map(({ id, genres }) => `${id} ${genres ?? ''}`);
   };
   expect(await load(true)).toEqual(['both Family', 'family Family', 'cartoon Animation']);
-  expect(asked).toEqual(['top genre=Family', 'top genre=Animation']);
+  expect(asked).toEqual(['top genre=Family skip=0', 'top genre=Animation skip=0']);
   expect(await load(false)).toEqual(['both ', 'cartoon ', 'bad ']);
   expect([await load(true, 'War'), asked.slice(2)]).toEqual([['both '], ['top skip=0', 'top genre=War skip=0']]);
   await vi.advanceTimersByTimeAsync(119_000);
   await load(true);
   await vi.advanceTimersByTimeAsync(1000);
   await load(true);
-  expect(asked.slice(4)).toEqual(['top genre=Family', 'top genre=Animation']);
+  expect(asked.slice(4)).toEqual(['top genre=Family skip=0', 'top genre=Animation skip=0']);
 });
 
 test('a title without clear genres is shown to a kid only after a look-up', async () => {

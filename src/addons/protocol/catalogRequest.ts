@@ -21,8 +21,6 @@ class CatalogRequestError extends Error {
   }
 }
 
-const FIRST_PAGE = buildExtraSegment({ skip: 0 });
-
 export const catalogQueueOf = (baseUrl: string): string => `${baseUrl} catalog`;
 
 export function createCatalogRequest(http: AddonHttp) {
@@ -47,13 +45,7 @@ export function createCatalogRequest(http: AddonHttp) {
     try {
       const catalog = ['catalog', encodePathSegment(type), encodePathSegment(catalogId)];
       const extra = buildExtraSegment(extras);
-      try {
-        return await requestPage(baseUrl, extra ? [...catalog, extra] : catalog);
-      } catch (error) {
-        // Add-ons that consist of static files don't support `skip`, so the first page is also tried without it.
-        if (extra !== FIRST_PAGE || describeAddonFailure(error) !== '404') throw error;
-        return await requestPage(baseUrl, catalog);
-      }
+      return await requestPage(baseUrl, extra ? [...catalog, extra] : catalog);
     } catch (error) {
       const code = describeAddonFailure(error);
       if (code === '404') return { items: [], hints: {} };

@@ -344,7 +344,7 @@ test('the URL of a catalogue request', async () => {
   expect(asked.map(([url]) => url)).toEqual([
     'https://gone.test/catalog/movie/top.json',
     'https://a.test/my-key/catalog/movie/top/search=star%20wars&skip=20.json',
-    'https://a.test/catalog/movie/top/genre=Sci-Fi&skip=0.json?key=1',
+    'https://a.test/catalog/movie/top/genre=Sci-Fi.json?key=1',
   ]);
   expect(vi.mocked(console.warn).mock.calls.flat().join(' ')).not.toContain('key');
 });
@@ -362,7 +362,7 @@ test('an add-on of static files works without paging, and may send null for no s
   const { service, asked } = serviceWith((url) => files[new URL(url).pathname] ?? 404);
   const page = (skip: number) => service.fetchCatalog('https://a.test', 'movie', 'top', { skip });
   expect([await page(0), await page(20)]).toEqual([[{ id: 'tt1', name: 'One' }], []]);
-  expect(asked).toHaveLength(3);
+  expect(asked).toHaveLength(2);
   const onFailure = vi.fn();
   expect(await service.queryStreams(addon('a'), 'movie', 'tt1', onFailure)).toEqual([]);
   expect(onFailure).not.toHaveBeenCalled();
