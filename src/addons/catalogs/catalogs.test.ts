@@ -51,6 +51,8 @@ test('catalogues become rows where their required extras can be filled in', () =
       null,
     ].filter(Boolean),
   );
+  // Some add-ons list their catalogues only in `catalogs`.
+  a.manifest.resources = ['stream'];
   const addons = [
     a,
     installed('off', [{ type: 'movie', id: 'x' }], { enabled: false }),

@@ -22,8 +22,13 @@ export const capabilityLabel = (name: string): string =>
 export const isToggleableCapability = (name: string): name is AddonCapability =>
   (TOGGLEABLE_CAPABILITIES as readonly string[]).includes(name);
 
-export function declaredCapabilities({ resources }: Pick<AddonManifest, 'resources'>): string[] {
-  return Array.isArray(resources) ? (resources.map(resourceName).filter((name) => !!name) as string[]) : [];
+/**
+ * Lists each capability once, although some add-ons list a resource once for each type. Includes "catalog" for those
+ * that list their catalogues only in `catalogs`.
+ */
+export function declaredCapabilities({ resources, catalogs }: Pick<AddonManifest, 'resources' | 'catalogs'>): string[] {
+  const names = Array.isArray(resources) ? (resources.map(resourceName).filter((name) => !!name) as string[]) : [];
+  return [...new Set(names.length > 0 && catalogs?.length ? [...names, 'catalog'] : names)];
 }
 
 /** Returns for example "v1.2.0 · Catalog, Sources". */

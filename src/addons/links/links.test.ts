@@ -139,10 +139,11 @@ test('capabilities, subtitles and moving in the list', () => {
   expect([
     addonSubtitle(installed({}, { resources: ['stream', 'player', 'catalog'] }), false),
     addonSubtitle(installed({ disabledCapabilities: ['stream'] }), false),
-    addonSubtitle(installed({}, { resources: ['addon_catalog'] }), false),
+    addonSubtitle(installed({ disabledCapabilities: ['stream', 'catalog'] }), false),
+    addonSubtitle(installed({}, { resources: ['addon_catalog'], catalogs: [] }), false),
     addonSubtitle(installed({}, { version: undefined }), true),
     addonSubtitle(installed({ enabled: false }), true),
-  ]).toEqual(['v1 · Catalog, Sources', 'v1 · Nothing on', 'v1', 'Off for this profile', 'v1 · Off']);
+  ]).toEqual(['v1 · Catalog, Sources', 'v1 · Catalog', 'v1 · Nothing on', 'v1', 'Off for this profile', 'v1 · Off']);
   expect(['stream', 'own', '__proto__'].map(capabilityLabel)).toEqual(['Sources', 'own', '__proto__']);
   const ids = ['a', 'b', 'c'];
   expect([

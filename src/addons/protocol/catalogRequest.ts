@@ -4,7 +4,7 @@ import { allIdsOf, inSortOrder, isCapabilityDisabled } from '../list/addonListOp
 import { DEFAULT_ADDON_SEEDS } from '../list/defaultAddonSeeds';
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from './addonHttp';
 import { cacheHintsOf, catalogItems } from './addonProtocolHelpers';
-import { declaredResources, servesResource } from './addonResources';
+import { servesResource } from './addonResources';
 import { addonUrl, compactAddonUrl, encodePathSegment, getAddonBaseUrl } from './addonUrl';
 import { APP_HEADERS, CATALOG_TIMEOUT_MS, MAX_RESPONSE_BYTES } from './requestLimits';
 
@@ -55,20 +55,16 @@ export function createCatalogRequest(http: AddonHttp) {
   };
 }
 
-const servesCatalogs = ({ manifest }: InstalledAddon): boolean =>
-  declaredResources(manifest) ? servesResource(manifest, 'catalog') : !!manifest.catalogs?.length;
-
-/** A default add-on whose manifest lists no catalogues gets those of its seed. */
+/** A default add-on whose manifest lists no catalogues gets those of its seed, unless it serves none. */
 function catalogsOf({ id, manifestUrl, manifest }: InstalledAddon) {
-  if (manifest.catalogs?.length) return manifest.catalogs;
+  if (manifest.catalogs?.length || !servesResource(manifest, 'catalog')) return manifest.catalogs ?? [];
   const seed = DEFAULT_ADDON_SEEDS.find((one) => one.id === id && one.manifestUrl === manifestUrl);
   return seed?.manifest.catalogs ?? [];
 }
 
+/** Doesn't check `resources`, since some add-ons list their catalogues only in `catalogs`. */
 export function buildAddonCatalogEntries(addons: readonly InstalledAddon[]): AddonCatalogEntry[] {
-  const serving = addons.filter(
-    (addon) => addon.enabled && !isCapabilityDisabled(addon, 'catalog') && servesCatalogs(addon),
-  );
+  const serving = addons.filter((addon) => addon.enabled && !isCapabilityDisabled(addon, 'catalog'));
   return inSortOrder(serving).flatMap((addon) => {
     const earlierIds = allIdsOf(addon, addons).slice(1);
     return catalogsOf(addon).map((catalog) => ({

@@ -23,8 +23,7 @@ interface CapabilityChipsProps {
 /** An add-on's capabilities. Those that the app uses can be switched off. */
 export function CapabilityChips({ addon, onToggle }: CapabilityChipsProps) {
   const styles = useThemedStyles(themedStyles);
-  // Some add-ons list a resource twice, for different types.
-  const names = [...new Set(declaredCapabilities(addon.manifest))];
+  const names = declaredCapabilities(addon.manifest);
   if (names.length === 0) return null;
   return (
     <View style={styles.chips}>
