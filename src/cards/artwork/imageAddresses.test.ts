@@ -46,6 +46,9 @@ test.each<[string, TitleWithImages, (string | undefined)[]]>([
 
 test.each([
   ['http://192.168.1.5/a', 'https://192.168.1.5/a'],
+  ['http://192.168.1.5:7000/a', 'http://192.168.1.5:7000/a'],
+  ['http://own.org:8443/a', 'https://own.org:8443/a'],
+  ['http://user:1@own.org/a', 'https://user:1@own.org/a'],
   ['HTTP://localhost.evil.org/a', 'https://localhost.evil.org/a'],
   ['http://localhost:80/a', 'http://localhost:80/a'],
   ['http://10.0.2.2', 'http://10.0.2.2'],

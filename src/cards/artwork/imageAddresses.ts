@@ -35,12 +35,15 @@ export interface TitleWithImages {
 export const STILL_LOAD_TIMEOUT_MS = 5000;
 
 const LOCAL = /^http:\/\/(localhost|127\.0\.0\.1|10\.0\.2\.2|\[::1\])(:\d+)?(\/|$)/i;
+/** A port for http doesn't support https. Ports that end in 443 are for https, even if the URL says http. */
+const HTTP_PORT = /^http:\/\/[^/]+:(?!\d*443\b)\d+(\/|$)/i;
 
-/** Upgrades a URL to https, except for servers on this device. */
+/** Upgrades a URL to https, except for servers on this device and ports for http. */
 export function normalizeRemoteImageUrl(address: string | null | undefined): string | undefined {
   if (!address) return undefined;
   // A linked media server keeps the scheme that the user entered: on a home network it rarely supports https.
-  return LOCAL.test(address) || isSecretUrl(address) ? address : address.replace(/^http:\/\//i, 'https://');
+  const staysHttp = LOCAL.test(address) || HTTP_PORT.test(address) || isSecretUrl(address);
+  return staysHttp ? address : address.replace(/^http:\/\//i, 'https://');
 }
 
 const addressOf = (value: unknown) => (typeof value === 'string' ? normalizeRemoteImageUrl(value.trim()) : undefined);
