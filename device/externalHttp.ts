@@ -97,6 +97,12 @@ const agents = createAgents(30_000);
  */
 const agentsWithoutRetry = createAgents(1000);
 
+/**
+ * Node.js gives each IP address of a host 250 ms to connect, except the last. On a slow line, all fail if the last is an
+ * IPv6 address and there is no IPv6. The request is then sent again, with this limit.
+ */
+const SLOW_CONNECT_MS = 3000;
+
 /** Authentication headers of media servers and add-ons. */
 const CREDENTIALS = /^(authorization|cookie|proxy-authorization|x-emby-.*|x-mediabrowser-.*|x-api-key|x-auth-.*)$/i;
 
@@ -201,7 +207,8 @@ function send(
 ): Promise<IncomingMessage> {
   const protocol = url.protocol === 'https:' ? 'https:' : 'http:';
   const isRetryable = RETRYABLE_METHODS.has(method.toUpperCase());
-  const once = () =>
+  let connectMs: number | undefined;
+  const attempt = () =>
     new Promise<IncomingMessage>((resolve, reject) => {
       let sent: ClientRequest;
       try {
@@ -211,6 +218,7 @@ function send(
           headers: { accept: '*/*', ...headers, ...(body ? { 'content-length': String(body.byteLength) } : {}) },
           agent: (isRetryable ? agents : agentsWithoutRetry)[protocol],
           ...(timeoutMs && { timeout: timeoutMs }),
+          ...(connectMs && { autoSelectFamilyAttemptTimeout: connectMs }),
         });
       } catch (error) {
         return reject(error);
@@ -243,9 +251,22 @@ function send(
       });
       sent.end(body);
     });
-  return once()
-    .catch((error) => (error instanceof StaleConnection ? once() : Promise.reject(error)))
-    .catch((error) => Promise.reject(toExternalFailure(error)));
+  const began = performance.now();
+  return attempt()
+    .catch((error) => {
+      if (error instanceof StaleConnection) return attempt();
+      throw error;
+    })
+    .catch((error) => {
+      const isAnyLate = error instanceof AggregateError && error.errors.some(({ code }) => code === 'ETIMEDOUT');
+      // After a longer time, the system itself has given up: the host is off.
+      if (!isAnyLate || performance.now() - began > SLOW_CONNECT_MS) throw error;
+      connectMs = SLOW_CONNECT_MS;
+      return attempt();
+    })
+    .catch((error) => {
+      throw toExternalFailure(error);
+    });
 }
 
 class StaleConnection extends Error {}

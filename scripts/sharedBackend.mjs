@@ -1,4 +1,5 @@
 // Checks the connection to the account backend in API_BASE_URL.
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 
 /** Long enough for a slow connection, and short enough for a start without a network. */
 const TIMEOUT_MS = 5000;
@@ -16,9 +17,15 @@ const isCertificateFault = (code) => /CERT|SIGNATURE/.test(code);
  */
 export async function findSharedBackend(given) {
   const address = given.replace(/\/+$/, '');
+  const ask = () => fetch(address + ROUTE, { redirect: 'manual', signal: AbortSignal.timeout(TIMEOUT_MS) });
   let response;
   try {
-    response = await fetch(address + ROUTE, { redirect: 'manual', signal: AbortSignal.timeout(TIMEOUT_MS) });
+    response = await ask().catch((error) => {
+      if (error.cause?.code !== 'ETIMEDOUT') throw error;
+      // Node.js gives each IP address of a host 250 ms to connect, which a slow line exceeds.
+      setDefaultAutoSelectFamilyAttemptTimeout(TIMEOUT_MS / 2);
+      return ask();
+    });
   } catch (error) {
     const code = error.cause?.code ?? error.name;
     const problem = isCertificateFault(code)
