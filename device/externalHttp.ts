@@ -8,7 +8,9 @@ import {
 } from 'node:http';
 import { Agent as HttpsAgent, request as httpsRequest } from 'node:https';
 import { PassThrough, pipeline, type Readable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
+import { isUnknownIssuer, trustSystemCertificates } from '../server/systemCertificates.mjs';
 
 export interface ExternalRequest {
   url: string;
@@ -102,6 +104,9 @@ const agentsWithoutRetry = createAgents(1000);
  * IPv6 address and there is no IPv6. The request is then sent again, with this limit.
  */
 const SLOW_CONNECT_MS = 3000;
+
+/** Some Macs take up to a minute to list their certificates. */
+const TRUST_TIMEOUT_MS = 60_000;
 
 /** Authentication headers of media servers and add-ons. */
 const CREDENTIALS = /^(authorization|cookie|proxy-authorization|x-emby-.*|x-mediabrowser-.*|x-api-key|x-auth-.*)$/i;
@@ -262,6 +267,12 @@ function send(
       // After a longer time, the system itself has given up: the host is off.
       if (!isAnyLate || performance.now() - began > SLOW_CONNECT_MS) throw error;
       connectMs = SLOW_CONNECT_MS;
+      return attempt();
+    })
+    .catch(async (error) => {
+      if (!isUnknownIssuer(error.code)) throw error;
+      const timeout = wait(timeoutMs ?? TRUST_TIMEOUT_MS, false, { signal, ref: false });
+      if (!(await Promise.race([trustSystemCertificates(), timeout]))) throw error;
       return attempt();
     })
     .catch((error) => {

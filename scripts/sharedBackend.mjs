@@ -1,5 +1,6 @@
 // Checks the connection to the account backend in API_BASE_URL.
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
+import { isUnknownIssuer, trustSystemCertificates } from '../server/systemCertificates.mjs';
 
 /** Long enough for a slow connection, and short enough for a start without a network. */
 const TIMEOUT_MS = 5000;
@@ -20,12 +21,17 @@ export async function findSharedBackend(given) {
   const ask = () => fetch(address + ROUTE, { redirect: 'manual', signal: AbortSignal.timeout(TIMEOUT_MS) });
   let response;
   try {
-    response = await ask().catch((error) => {
-      if (error.cause?.code !== 'ETIMEDOUT') throw error;
-      // Node.js gives each IP address of a host 250 ms to connect, which a slow line exceeds.
-      setDefaultAutoSelectFamilyAttemptTimeout(TIMEOUT_MS / 2);
-      return ask();
-    });
+    response = await ask()
+      .catch((error) => {
+        if (error.cause?.code !== 'ETIMEDOUT') throw error;
+        // Node.js gives each IP address of a host 250 ms to connect, which a slow line exceeds.
+        setDefaultAutoSelectFamilyAttemptTimeout(TIMEOUT_MS / 2);
+        return ask();
+      })
+      .catch(async (error) => {
+        if (!isUnknownIssuer(error.cause?.code) || !(await trustSystemCertificates())) throw error;
+        return ask();
+      });
   } catch (error) {
     const code = error.cause?.code ?? error.name;
     const problem = isCertificateFault(code)
