@@ -85,6 +85,8 @@ export function withTimeout(signal: AbortSignal, ms: number): AbortSignal {
 }
 
 const MAX_REDIRECTS = 20;
+/** Node's default is 16 KB, and browsers allow 256 KB. */
+const MAX_HEADER_BYTES = 64 * 1024;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 
 const createAgents = (timeout: number) => ({
@@ -155,7 +157,8 @@ export async function fetchExternal(request: ExternalRequest): Promise<ExternalR
   const unpack = !hasHeader(headers, 'accept-encoding');
   if (unpack) {
     const plain = request.plain || hasHeader(headers, 'range');
-    headers = { ...headers, 'accept-encoding': plain ? 'identity' : 'gzip, deflate, br' };
+    // Not "deflate", which some hosts send without the header that `createInflate` needs.
+    headers = { ...headers, 'accept-encoding': plain ? 'identity' : 'gzip, br' };
   }
   for (let hops = 0; ; hops++) {
     const target = parseAddress(url);
@@ -222,6 +225,9 @@ function send(
           method,
           headers: { accept: '*/*', ...headers, ...(body ? { 'content-length': String(body.byteLength) } : {}) },
           agent: (isRetryable ? agents : agentsWithoutRetry)[protocol],
+          // Accepts more of what browsers accept, such as line breaks in a header, or a length in addition to chunks.
+          insecureHTTPParser: true,
+          maxHeaderSize: MAX_HEADER_BYTES,
           ...(timeoutMs && { timeout: timeoutMs }),
           ...(connectMs && { autoSelectFamilyAttemptTimeout: connectMs }),
         });
@@ -291,7 +297,13 @@ function plainHeaders(response: IncomingMessage, unpack: boolean): Record<string
   for (const [name, value] of Object.entries(response.headers)) {
     if (value === undefined || CONNECTION_HEADERS.has(name)) continue;
     if (packed && (name === 'content-encoding' || name === 'content-length')) continue;
-    headers[name] = Array.isArray(value) ? value.join(', ') : value;
+    // The chunks count. With a wrong length, the browser would read the rest as the companion's next response.
+    if (name === 'content-length' && response.headers['transfer-encoding']) continue;
+    // Node refuses to pass on control characters.
+    headers[name] = [value]
+      .flat()
+      .join(', ')
+      .replace(/[^\t -~\x80-\xff]/g, '');
   }
   return headers;
 }
