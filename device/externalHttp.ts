@@ -11,6 +11,7 @@ import { PassThrough, pipeline, type Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { isUnknownIssuer, trustSystemCertificates } from '../server/systemCertificates.mjs';
+import { Cookies } from './cookies';
 
 export interface ExternalRequest {
   url: string;
@@ -30,6 +31,8 @@ export interface ExternalRequest {
    * port, which must not get the headers. Defaults to "follow".
    */
   redirect?: 'follow' | 'manual' | 'same-host';
+  /** Shared by several requests. Defaults to those of this request's redirects. */
+  cookies?: Cookies;
 }
 
 export interface ExternalResponse {
@@ -153,6 +156,7 @@ export const hasJustSentFile = (address: string): boolean =>
 /** Sends a request to any host, with any headers. Resolves for every HTTP status. `ip` is that of the responding host. */
 export async function fetchExternal(request: ExternalRequest): Promise<ExternalResponse & { ip: string }> {
   let { url, method = 'GET', body } = request;
+  const { cookies = new Cookies() } = request;
   let headers = Object.fromEntries(Object.entries(request.headers ?? {}).filter(isValidHeader));
   const unpack = !hasHeader(headers, 'accept-encoding');
   if (unpack) {
@@ -162,7 +166,11 @@ export async function fetchExternal(request: ExternalRequest): Promise<ExternalR
   }
   for (let hops = 0; ; hops++) {
     const target = parseAddress(url);
-    const response = await send(target, method, headers, body, request);
+    const ask = (cookie = '') => {
+      const isSent = cookie !== '' && isValidHeader(['cookie', cookie]);
+      return send(target, method, isSent ? { ...headers, cookie } : headers, body, request);
+    };
+    const response = await (hasHeader(headers, 'cookie') ? ask() : cookies.request(target.origin, ask));
     const status = response.statusCode ?? 0;
     const next =
       REDIRECTS.has(status) && response.headers.location ? resolveAddress(response.headers.location, url) : null;

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { tryDecode } from 'hono/utils/url';
 import { findProgram } from '../../server/findProgram.mjs';
+import { Cookies } from '../cookies';
 import { headersForOtherHost } from '../externalHttp';
 import { Playlists, withPlaylistMark } from './playlists/playlists';
 import { TrafficMeter } from './traffic';
@@ -59,6 +60,7 @@ export class Film {
   wholeFile: Promise<WholeFile> | undefined;
   /** Consecutive redirects. */
   redirects = 0;
+  readonly cookies = new Cookies();
   /** Paths of the film itself: of its URL, and of where that redirects. */
   private readonly ownPaths = new Set<string>();
   /** The hosts that get all headers. */

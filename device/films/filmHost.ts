@@ -73,7 +73,16 @@ export async function sendRequest(
   if (range) headers.range = range;
   const onProcessing = () => film.traffic.add(PROCESSING_BYTES);
   const clock = setInterval(() => film.closeIdle(), CLOSE_IDLE_AFTER_MS);
-  const asked = fetchExternal({ url: address, method, headers, plain: true, redirect: 'manual', signal, onProcessing });
+  const asked = fetchExternal({
+    url: address,
+    method,
+    headers,
+    cookies: film.cookies,
+    plain: true,
+    redirect: 'manual',
+    signal,
+    onProcessing,
+  });
   const response = await asked.finally(() => clearInterval(clock));
   if (OVERLOAD_STATUSES.has(response.status)) film.closeIdle();
   return response;

@@ -236,6 +236,17 @@ test('the duration of a DV file follows from its size', async () => {
   expect(await contents.json()).toMatchObject({ container: 'dv', duration: 2 });
 });
 
+test('a cover that is stored as a video track is not part of the film', async () => {
+  const path = join(home, 'cover.mkv');
+  const inputs = ['-f', 'lavfi', '-i', 'testsrc2=d=2', '-f', 'lavfi', '-i', 'testsrc2=s=600x900:d=0.04'];
+  const codecs = ['-map', '0', '-map', '1', '-c:v:0', 'mjpeg', '-c:v:1', 'png', path];
+  execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...inputs, ...codecs]);
+  const film = await readFile(path);
+  const host = await startHost((_, response) => response.writeHead(200, { 'content-length': film.length }).end(film));
+  const contents = await (await askFilm(await openFilm(`${host}/film.mkv`), 'contents')).json();
+  expect(contents.video).toMatchObject([{ stream: 0, codec: 'mjpeg' }]);
+});
+
 test('an open range states the total size, though its host does not', async () => {
   const host = await startHost((_, response) =>
     response.writeHead(206, { 'content-range': 'bytes 4-9/*' }).end('456789'),
@@ -373,6 +384,21 @@ test('a missing subtitle segment counts as empty, unlike one of the video', asyn
   const playlist = await (await fetch(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true }))).text();
   const [text, video] = await Promise.all(playlist.match(/^\/film.*$/gm)!.map((path) => fetch(origin + path)));
   expect([await text!.text(), video!.status]).toEqual(['WEBVTT\n', 404]);
+});
+
+test('segments are requested with the cookies that their playlist has set', async () => {
+  const host = await startHost(async ({ url, headers }, response) => {
+    if (url === '/film.m3u8') {
+      response.setHeader('set-cookie', ['a=b; Path=/', 'c=d']).end('#EXTM3U\n#EXTINF:4,\n/1.ts\n#EXTINF:4,\n/2.ts\n');
+      return;
+    }
+    await wait(50);
+    response.writeHead(headers.cookie === 'a=b; c=d' ? 200 : 403).end();
+  });
+  const playlist = await (await fetch(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true }))).text();
+  const segments = playlist.match(/^\/film.*$/gm) ?? [];
+  const responses = await Promise.all(segments.map((segment) => fetch(origin + segment)));
+  expect(responses.map(({ status }) => status)).toEqual([200, 200]);
 });
 
 test('a playlist in place of a file is not sent to the browser, whatever its content type', async () => {
