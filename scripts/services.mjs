@@ -48,6 +48,9 @@ export async function startServices(options = {}) {
     const device = await start('device', {
       KINZO_LAUNCH_SETTINGS: launchSettings,
       SAMPLES_DISCOVERY_PORT: samples.discoveryPort,
+      // Names are looked up in half of Node's threads. With the usual four, two names whose DNS doesn't answer would hold
+      // up all other hosts for ten seconds.
+      UV_THREADPOOL_SIZE: '64',
       ...(accounts && { API_BASE_URL: accounts }),
     });
     return {
