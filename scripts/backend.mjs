@@ -1,8 +1,9 @@
 // Starts only the account backend, to be shared by several computers.
-import { checkEnvironment, endWithNpm, installPackages } from './prepare.mjs';
+import { checkEnvironment, endWithNpm, installPackages, surviveLostOutput } from './prepare.mjs';
 
 checkEnvironment();
 endWithNpm();
+surviveLostOutput();
 installPackages()
   .then(() => import('tsx/esm/api'))
   .then(({ register }) => {

@@ -49,6 +49,18 @@ export function endWithNpm() {
 }
 
 /**
+ * Keeps this process running when its output can't be written, as after "npm run backend &" and a logout, or on a full
+ * disk. If the output is a pipe whose reader has ended, such as "head", this process ends too.
+ */
+export function surviveLostOutput() {
+  for (const output of [process.stdout, process.stderr]) {
+    output.on('error', ({ code }) => {
+      if (code === 'EPIPE') process.exit(1);
+    });
+  }
+}
+
+/**
  * Runs npm with Node directly. On Windows, the command "npm" needs a shell, and killing that would leave npm running.
  */
 function npm(...args) {
@@ -60,13 +72,16 @@ function npm(...args) {
   return own ? runProgram(process.execPath, [own, ...args], options) : runProgram('npm', args, options);
 }
 
-/** Installs the npm packages if they are missing or the lock file has changed. */
+/** Installs the npm packages if they are missing or for another system, or if the lock file has changed. */
 export async function installPackages() {
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
   const mark = join(root, 'node_modules', '.kinzo-lock');
-  if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
+  // esbuild has a package for each system. Another one is installed if the folder comes from another computer.
+  const { platform, arch } = process;
+  const isForThisSystem = existsSync(join(root, 'node_modules', '@esbuild', `${platform}-${arch}`));
+  if (isForThisSystem && existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
   console.log('Installing packages from the npm registry, which takes a minute or two ...');
   // Disables retries. By default, npm retries every package for minutes if there is no network.
   const hasty = ['--fetch-retries=0', '--fetch-timeout=20000'];
@@ -74,8 +89,13 @@ export async function installPackages() {
   // Without a network, "npm install" may still succeed, while "npm ci" would first delete all installed packages.
   const command = isReached ? ['ci'] : ['install', '--no-save', '--no-audit', '--prefer-offline', ...hasty];
   const status = await npm(...command, '--loglevel=error');
-  if (status !== 0)
-    exitWithMessage('The packages could not be installed; see the lines above. This step needs a network.');
+  // npm prints nothing when the system ends it.
+  if (status === null)
+    exitWithMessage('npm did not start or was ended before it was done. It needs about 700 MB of free memory.');
+  if (status !== 0) {
+    const advice = isReached ? '' : ' This step needs a network.';
+    exitWithMessage(`The packages could not be installed; see the lines above.${advice}`);
+  }
   writeFileSync(mark, lock);
 }
 
