@@ -60,11 +60,13 @@ export async function buildPage(outDir = join(root, 'dist'), onBuild = () => {})
   onBuild();
   // Measures the files' age at the last build, not now. This keeps all files of that build, since pages that are still
   // open may need them.
-  const lastBuiltAt = existsSync(mark) ? statSync(mark).mtimeMs : Date.now();
+  const lastBuiltAt = existsSync(mark) ? statSync(mark).mtimeMs : Infinity;
   await bundleInto(outDir, mark);
+  // The last build's date is in the future if the clock was wrong.
+  const keptSince = Math.min(lastBuiltAt, Date.now()) - KEEP_OLD_FILES_MS;
   const assets = join(outDir, 'assets');
   for (const name of readdirSync(assets)) {
-    if (statSync(join(assets, name)).mtimeMs < lastBuiltAt - KEEP_OLD_FILES_MS) rmSync(join(assets, name));
+    if (statSync(join(assets, name)).mtimeMs < keptSince) rmSync(join(assets, name));
   }
   writeFileSync(mark, now);
 }

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -15,10 +15,11 @@ const BUNDLER = `
   const folder = process.argv[2];
   mkdirSync(folder + '/assets', { recursive: true });
   writeFileSync(folder + '/index.html', page);
+  writeFileSync(folder + '/assets/page.js', '');
   if (page === 'too large') process.exit(1);
 `;
 
-test('a change of any source rebuilds the page, and a failed build keeps the last one', () => {
+test('a change of any source rebuilds the page, and a failed build or a wrong clock loses none of it', () => {
   for (const part of ['scripts', 'server']) cpSync(join(root, part), join(checkout, part), { recursive: true });
   for (const folder of ['device', 'src']) mkdirSync(join(checkout, folder));
   for (const file of ['dev.html', 'vite.config.ts', 'package-lock.json']) writeFileSync(join(checkout, file), '');
@@ -38,4 +39,10 @@ test('a change of any source rebuilds the page, and a failed build keeps the las
     return readFileSync(join(checkout, 'dist/index.html'), 'utf8');
   });
   expect(pages).toEqual(['yesterday', 'yesterday', 'yesterday', 'today', 'today in short']);
+
+  const nextMonth = Date.now() / 1000 + 30 * 24 * 3600;
+  utimesSync(join(checkout, 'dist/built-from'), nextMonth, nextMonth);
+  writeFileSync(join(checkout, 'index.html'), 'after a wrong clock');
+  spawnSync(process.execPath, ['-e', program], { cwd: checkout });
+  expect(readdirSync(join(checkout, 'dist/assets'))).toEqual(['page.js']);
 });
