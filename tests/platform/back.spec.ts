@@ -51,6 +51,18 @@ test('two presses while the page is busy count as two', async ({ page }) => {
   await expect.poll(() => page.evaluate(() => called.length)).toBe(3);
 });
 
+// Firefox would skip such an entry together with the one before, so that one press would be two.
+test('keys that Firefox doesn’t count as interaction add no history entry', async ({ page }) => {
+  await page.goto('/dev.html?page=device');
+  await listen(page, []);
+  const entries = () => page.evaluate(() => history.length);
+  const before = await entries();
+  for (const key of ['Escape', 'Shift', 'CapsLock', 'NumLock', 'ScrollLock']) await page.keyboard.press(key);
+  expect(await entries()).toBe(before);
+  await page.keyboard.press('F2');
+  expect(await entries()).toBe(before + 1);
+});
+
 test('an unhandled press leaves the page, except with Escape', async ({ page }) => {
   await page.goto('/no-such-picture.png');
   await page.goto('/dev.html?page=device');

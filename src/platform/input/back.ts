@@ -40,7 +40,7 @@ function pressBack(press: BackPress): boolean {
 const MIN_GUARDS = 2;
 const MAX_GUARDS = 10;
 /** Keys that Firefox doesn't count as interaction. After a new entry for them, Back would also skip the one before. */
-const WITHOUT_INTERACTION = ['Escape', 'Shift', 'Control', 'AltGraph', 'CapsLock'];
+const WITHOUT_INTERACTION = ['Escape', 'Shift', 'Control', 'AltGraph', 'CapsLock', 'NumLock', 'ScrollLock'];
 let guards = 0;
 
 function addGuards(wanted: number): void {
