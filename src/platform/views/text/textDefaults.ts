@@ -1,8 +1,12 @@
 import type { TextStyle } from 'react-native';
 import { StyleSheet } from 'react-native-web';
 
-/** System fonts come before those of `emojiFonts.ts`, except for the flags, which "Segoe UI Emoji" lacks. */
-const EMOJI = '"Apple Color Emoji", "Noto Color Emoji", "Kinzo Flags", "Segoe UI Emoji", "Kinzo Emoji"';
+/**
+ * System fonts come before those of `emojiFonts.ts`, except for the flags, which "Segoe UI Emoji" lacks. Firefox
+ * comes with "Twemoji Mozilla", and would freeze for seconds when it first draws a character of `emojiFonts.ts`.
+ */
+const EMOJI =
+  '"Apple Color Emoji", "Noto Color Emoji", "Twemoji Mozilla", "Kinzo Flags", "Segoe UI Emoji", "Kinzo Emoji"';
 
 /** Breaks long words, such as file names, that would otherwise overflow. */
 const BREAKING = { wordWrap: 'anywhere' } as TextStyle;
