@@ -47,10 +47,12 @@ async function loadDriver() {
     return (await import('libsql/promise')).default;
   } catch (cause) {
     const lacksLibrary = process.platform === 'win32' && codeOf(cause) === 'ERR_DLOPEN_FAILED';
+    const system = `${process.platform} on ${process.arch}`;
     const advice = lacksLibrary
       ? 'It needs the Visual C++ runtime of Microsoft: winget install Microsoft.VCRedist.2015+.x64'
-      : 'Delete node_modules and start again; if that does not help, there is none for this system.';
-    const system = `${process.platform} on ${process.arch}`;
+      : system === 'win32 on arm64'
+        ? 'Replace Node.js with its x64 version, which Windows also runs on ARM.'
+        : 'Delete node_modules and start again; if that does not help, there is none for this system.';
     throw new UnusableDataError(
       `The package libsql, which keeps the accounts, does not load for ${system}. ${advice}`,
       {
@@ -107,7 +109,8 @@ function explain(path: string, cause: unknown): UnusableDataError {
   if (cause instanceof UnusableDataError) return cause;
   if (/^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(cause))) return damaged(path, cause);
   const reason = /^(SQLITE_FULL|ENOSPC)$/.test(codeOf(cause)) ? 'the disk is full' : (cause as Error).message;
-  return new UnusableDataError(`The accounts in ${dirname(path)} can't be opened: ${reason}.`, { cause });
+  const advice = 'KINZO_HOME can name a folder on another disk.';
+  return new UnusableDataError(`The accounts in ${dirname(path)} can't be opened: ${reason}. ${advice}`, { cause });
 }
 
 /** Syncs the folder too. Otherwise the file could reappear after a power failure and undo later writes. */
