@@ -117,6 +117,7 @@ test("forced colours apply to the tab bar's icons and background, and mark selec
   await pressPlay(page, 'The Last Lamplighter');
   await sourceRow(page, 'KITE').click();
   await expectPlaying(page);
+  await expect(page.locator('video')).toHaveCSS('background-color', 'rgb(0, 0, 0)');
   await pressControl(page, /^Playback Speed/);
   await expect(page.getByRole('dialog')).toHaveCSS('background-color', 'rgb(255, 255, 255)');
 });
