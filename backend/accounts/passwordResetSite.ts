@@ -30,7 +30,7 @@ const askForAddress = page(
 const askForCode = (email: string, problem = '') =>
   page(
     'Choose a new password',
-    html`<p>If ${email} has an account, a code is on its way.</p>
+    html`<p>If ${email} has an account, there is a code for it.</p>
       <p role="alert">${problem}</p>
       <form method="post" action="/sites/password">
         <input type="hidden" name="email" value="${email}" />

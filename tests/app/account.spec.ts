@@ -69,6 +69,7 @@ test('back leads from the code to the filled form after a confirmation, and from
   await fill(page, { Password: 'Password1' });
   await press(page, 'Sign In');
   await expect(page.getByRole('status')).toContainText("This account server doesn't send emails");
+  await expect(page.getByText('We sent a 6-digit code')).toBeHidden();
   await press(page, 'Use another account');
   await expect(heading(page, 'Welcome back')).toBeVisible();
   await expect(field(page, 'Email')).toHaveValue('');

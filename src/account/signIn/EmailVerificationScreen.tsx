@@ -104,6 +104,7 @@ export function EmailVerificationScreen() {
     setResending(false);
   };
 
+  const sendsMail = user?.sendsMail !== false;
   const isTooSoon = wasTooSoon && cooldown.secondsLeft > 0;
   return (
     <FormScreen top={56} bottom={32}>
@@ -116,19 +117,19 @@ export function EmailVerificationScreen() {
         {t('Enter your sign-in code')}
       </Text>
       <Text style={styles.subtitle}>
-        {t('We sent a 6-digit code to')}{' '}
+        {sendsMail && `${t('We sent a 6-digit code to')} `}
         <Text selectable style={styles.address}>
           {user?.email || t('your email')}
         </Text>
-        .
+        {sendsMail && '.'}
       </Text>
       <View style={styles.form}>
         <FormNotice
           kind="good"
           text={
-            user?.sendsMail === false
-              ? t("This account server doesn't send emails: the code is in the terminal where it was started.")
-              : undefined
+            sendsMail
+              ? undefined
+              : t("This account server doesn't send emails: the code is in the terminal where it was started.")
           }
         />
         <FormNotice text={isTooSoon ? resendCooldownMessage(cooldown.secondsLeft) : error} />
