@@ -41,7 +41,8 @@ try {
   await page.getByTestId('title-play-button').tap();
   await page.getByTestId('source-row').first().tap();
   await page.setViewportSize({ width: 915, height: 412 });
-  await page.waitForFunction(() => document.querySelector('video')?.currentTime > 24);
+  // The scene that the title's page shows.
+  await page.waitForFunction(() => document.querySelector('video')?.currentTime > 20.4);
   await page.touchscreen.tap(450, 120);
   await page.waitForTimeout(700);
   await take('player');
