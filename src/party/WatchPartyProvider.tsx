@@ -32,13 +32,21 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
   const [party] = useState(() => {
     // Queued, so that a notice doesn't replace an open dialog.
     const notify = (notice: DialogRequest) => showDialog({ ...notice, icon: Users, isQueued: true });
+    /**
+     * The lobby must not lead past the profile picker and its parental PIN. The user can open it from Friends later, and
+     * until then the room doesn't wait for them.
+     */
+    const openLobbyWithProfile = () => {
+      if (profiles.getState().activeProfile) openLobby();
+      else created.store.getState().setScreen('elsewhere');
+    };
     const created = createWatchPartyStore({
       service: watchPartyService,
       clock: systemClock,
-      openLobby,
+      openLobby: openLobbyWithProfile,
       showMessage: (title, message, signal) => notify({ title, message, signal }),
       askToEnd() {
-        const onKeep = () => created.store.getState().isInParty && openLobby();
+        const onKeep = () => created.store.getState().isInParty && openLobbyWithProfile();
         showDialog(endPartyDialog(created.store, { onKeep }));
       },
       askToContinueHere(respond) {
@@ -65,7 +73,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
           // The text must still be true minutes later, since the notice waits until no other dialog is open.
           title: title ? t('The host has started {title}', { title }) : t('The host has started the watch party'),
           message: t('Join the others now, or later from Friends.'),
-          actions: [{ label: t('Not now') }, { label: t('Join'), onPress: openLobby }],
+          actions: [{ label: t('Not now') }, { label: t('Join'), onPress: openLobbyWithProfile }],
           signal,
         }),
       showPartyEnded: ({ title, message, screen }) =>

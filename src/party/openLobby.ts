@@ -1,5 +1,4 @@
 import { StackActions } from '@react-navigation/native';
-import { profileService } from '#/account/profileService';
 import { createListeners } from '#/platform/subscription';
 import { navigateFromAnywhere, navigationRef } from '#/ui/navigation/navigationRef';
 import { closeTopOverlay } from '#/ui/overlay/overlayStack';
@@ -10,12 +9,10 @@ const opening = createListeners<[]>('Lobby');
 export const onLobbyOpening = opening.add;
 
 /**
- * Closes an open sheet first, which would cover the lobby, and the player with its sources screen, since the film would
- * play on. Does nothing in the profile picker, since the lobby would lead past the parental PIN. The party can then be
- * opened from Friends.
+ * First closes an open sheet, which would cover the lobby, and an open player with its sources screen, so that the film
+ * doesn't play on under the lobby.
  */
 export function openLobby(): void {
-  if (profileService.getActiveProfileId() === null) return;
   opening.emit();
   closeTopOverlay();
   const routes = (navigationRef.isReady() && navigationRef.getRootState()?.routes) || [];

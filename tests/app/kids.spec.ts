@@ -154,9 +154,9 @@ test("a party that a kid asked to join doesn't open over the profile picker afte
   const kid = (await account.request('GET', '/profiles')).profiles[1];
   await account.request('DELETE', `/profiles/${kid.id}`);
   await page.getByRole('dialog', { name: 'Profile deleted' }).getByRole('button', { name: 'OK' }).click();
-  const arrival = new Promise((resolve) => socket.once('room:participant_joined', resolve));
+  const presence = new Promise((resolve) => socket.once('room:present_state', resolve));
   socket.emit('room:join_decision', { userId: account.user.id, approve: true });
-  await arrival;
+  expect(await presence, "the room doesn't wait for them").toMatchObject({ present: false });
   await button(page, 'Use Main').click();
   await expect(page.getByRole('dialog', { name: 'Enter parental PIN' })).toBeVisible();
 });
