@@ -5,6 +5,7 @@ const filesOf = (paths: string[], length: number) => paths.map((path) => ({ path
 
 test.each([
   ['tt1:1:5', 'Show.S01E05.DDP5.1.mkv', ['Show.S01E04.DDP5.1.mkv', 'Show.S01E06.5.Days.mkv', 'Show.S02E05.mkv']],
+  ['tt1:1:5', 'Show.S01E05a.mkv', ['Show.S01E06a.mkv']],
   ['tt1:1:5', 'Show.S01E04-E05.mkv', ['Show.S01E03.mkv', 'Show.S01E06.mkv']],
   ['tt1:1:10', 'Show.S01E10-10bit.mkv', ['Show.S01E09-10bit.mkv']],
   ['tmdb:1:1:24', '24 - 1х24.avi', ['24 - 1х23.avi', '24 - 2х24.avi']],
@@ -13,6 +14,7 @@ test.each([
   ['tt1:2:5', '[G] Show S2 - 05.mkv', ['[G] Show - 05.mkv', '[G] Show S2 - 04.mkv']],
   ['tt1:1:5', 'Show [Cap.105].avi', ['Show [Cap.104].avi', 'Show [Cap.115].avi']],
   ['kitsu:7442:5', '[G] Show - 05v2 [1920x1080].mkv', ['[G] Show - 04 [5C7B05E5].mkv', '[G] Show - 06 - 5 Days.mkv']],
+  ['kitsu:7442:2', 'Show Season 2 - 02.mkv', ['Show Season 2 - 01.mkv', 'Show Season 2 - 03.mkv']],
   ['kitsu:7442:264', 'Show - 264 [x264].mkv', ['Show - 263 [x264].mkv']],
 ])('the file of %s is %s', (videoId, expected, others) => {
   const extras = filesOf([`Sample/${expected}`], 10);
