@@ -26,6 +26,8 @@ export default defineConfig({
     hasTouch: true,
     locale: 'en-GB',
     trace: 'off',
+    // Longer than any action takes. Without a limit, one would wait until a film that shouldn't play has ended.
+    actionTimeout: 60_000,
     launchOptions: {
       executablePath: process.env.CHROMIUM,
       args: [

@@ -3,6 +3,7 @@ import { type AccountDevice, backendClient } from '../backend';
 import { expect } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
+import { sampleTitles, watchPartOf } from '../pages/libraryPage';
 import { button, heading, openTab, press } from '../pages/locators';
 import { chooseSetting, openSettings, settingsRow as row, themeAccent } from '../pages/settingsPage';
 import { test } from '../twoPeople';
@@ -312,7 +313,12 @@ test("clearing the history affects one profile, and a kid can't change settings 
 }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
-  await account.request('POST', '/profiles', { name: 'Mia', isKid: true });
+  const { profile: mia } = await account.request('POST', '/profiles', { name: 'Mia', isKid: true });
+  const profileIds: string[] = [account.profileId, mia.id];
+  const [title] = await sampleTitles(world, 'The Quiet Machine');
+  for (const profileId of profileIds) await watchPartOf({ ...account, profileId }, title!);
+  const watchedIn = async (profileId: string) =>
+    (await account.request('GET', `/sync/snapshot?profileId=${profileId}`)).data.history.length;
   await signIn(page, account, 'Main');
   await openSettings(page, 'Account');
   await chooseSetting(page, 'When Kinzo opens', 'Ask');
@@ -328,6 +334,7 @@ test("clearing the history affects one profile, and a kid can't change settings 
   await press(page, 'Clear watch history');
   await confirm(page, 'Clear watch history');
   await expect(button(page, 'Watch history cleared')).toBeDisabled();
+  expect(await Promise.all(profileIds.map(watchedIn))).toEqual([0, 1]);
 
   await row(page, 'Manage profiles').click();
   await press(page, 'Use Mia');

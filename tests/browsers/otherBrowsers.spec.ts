@@ -72,10 +72,11 @@ for (const name of ['Firefox', 'Safari’s engine'] as const) {
       await expectAfter(browser, 1);
       await browser.type(SPACE);
       const paused = await filmTime(browser);
-      await browser.type(ARROW_RIGHT);
-      await expectAfter(browser, paused + 5);
+      // Seeks further than the film could play within the timeout, which shows below that it resumes.
+      for (let times = 0; times < 5; times++) await browser.type(ARROW_RIGHT);
+      await expectAfter(browser, paused + 45);
       await browser.type(SPACE);
-      await expectAfter(browser, paused + 12);
+      await expectAfter(browser, paused + 52);
 
       await browser.reload();
       await expectText(browser, 'Continue Watching');
@@ -85,7 +86,7 @@ for (const name of ['Firefox', 'Safari’s engine'] as const) {
       await expectText(browser, 'Continue Watching');
 
       await press(browser, FILM);
-      await expectAfter(browser, paused + 12);
+      await expectAfter(browser, paused + 52);
       await browser.open(world.samples);
       await browser.goBack();
       await expectText(browser, 'Continue Watching');

@@ -1,5 +1,7 @@
 import type { Browser, Locator, Page } from '@playwright/test';
+import { CATALOG_TIMEOUT_MS } from '../../src/addons/protocol/requestLimits';
 import { backendClient } from '../backend';
+import { disableTimeouts } from '../disableTimeouts';
 import { type AddonHost, startAddonHost } from '../hosts/addonHost';
 import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
@@ -67,6 +69,7 @@ test("if half of twenty add-ons don't respond, the others' rows and search resul
   const responseCount = (pattern: RegExp) => new Set(host.responded.filter((url) => pattern.test(url))).size;
   // Silences the first ten, so that the others are queued behind them.
   host.silence((addon) => addon < 10);
+  await disableTimeouts(page, CATALOG_TIMEOUT_MS);
   await signIn(page, account);
   await expect.poll(() => responseCount(/\/catalog\//)).toBe(40);
   await scrollDownTo(page, card(page, 'Film 19.3.0'));
@@ -77,6 +80,7 @@ test("if half of twenty add-ons don't respond, the others' rows and search resul
 });
 
 test("a search lists the best match first and once, while one add-on doesn't respond", async ({ page, world }) => {
+  await disableTimeouts(page, CATALOG_TIMEOUT_MS);
   await signIn(page, await accountWithAddons(world.backend, host.manifestUrls.slice(0, 3)));
   host.silence((addon) => addon === 0);
   await search(page, 'lighthouse');

@@ -1,6 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
+import { CATALOG_TIMEOUT_MS } from '../../src/addons/protocol/requestLimits';
 import { type AccountDevice, backendClient } from '../backend';
+import { disableTimeouts } from '../disableTimeouts';
 import { expect, test, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
@@ -16,6 +18,7 @@ import {
 import { button, described, heading, openTab } from '../pages/locators';
 import { expectPlaying, pressPlay, sourceRow } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
+import { enterWith } from '../pages/sourcesPage';
 import { translatePage } from '../pages/translation';
 import { planSample } from '../samples';
 
@@ -46,12 +49,13 @@ for (const [device, viewport] of Object.entries({
       page,
       world,
     }) => {
-      await enterAsGuest(page);
+      await disableTimeouts(page, CATALOG_TIMEOUT_MS);
+      await enterWith(page, world, ['cinemeta', 'lantern']);
       await openTab(page, 'Discover');
       await choose(page, 'All genres', 'Animation');
       await expect(card(page, 'Bramble and Moss')).toBeVisible();
       await expect(card(page, 'Neon Harbor')).toBeHidden();
-      await planSample(world, { path: '/lantern/catalog/tv', delayMs: 60_000 });
+      await planSample(world, { path: '/lantern/catalog/tv/live/search=', delayMs: 60_000 });
       await button(page, /^Search movies/).click();
       await page.keyboard.type('harb');
       await expect(card(page, 'Harbour Lights')).toBeVisible();

@@ -1,5 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
+import { CHANGES_POLL_MS } from '../../src/core/requests/retryDelays';
 import { backendClient } from '../backend';
+import { disableTimeouts } from '../disableTimeouts';
 import { expect, test } from '../kinzo';
 import { setAddons } from '../pages/addonsPage';
 import { enterAsGuest, signIn } from '../pages/enter';
@@ -34,6 +36,8 @@ test('saved and watched titles reach the other device in seconds, and titles rem
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   const tablet = await (await browser.newContext({ baseURL })).newPage();
+  // Otherwise, polling would also bring the changes.
+  await disableTimeouts(tablet, CHANGES_POLL_MS);
   await Promise.all([signIn(phone, account), signIn(tablet, account)]);
   await openTab(tablet, 'Library');
   await saveFromHome(phone, SAVED);

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from '../backend';
+import { disableTimeouts } from '../disableTimeouts';
 import { expect, test, type World } from '../kinzo';
 import { type SampleServer, sampleServer } from '../mediaServers';
 import { expectAccessible } from '../pages/accessibility';
@@ -168,6 +169,8 @@ test('a silent server delays no source of an add-on, and "none" only shows after
   world,
 }) => {
   const server = await cardServer(world, 'jellyfin');
+  // The timeouts of the search and of its requests, after which the sources would show in any case.
+  for (const ms of [6000, 10_000]) await disableTimeouts(page, ms);
   await enterLinked(page, world, server);
   await server.set({ condition: 'silent' });
   await pressPlay(page, FILM);
@@ -180,7 +183,10 @@ test('a silent server delays no source of an add-on, and "none" only shows after
   await server.next({ path: `/Items/${id}/PlaybackInfo`, delayMs: 3000 });
   await page.goto('/');
   await pressPlay(page, 'Midnight at the Orrery');
-  await expect(sourceRow(page, 'Direct play').or(button(page, 'Retry'))).toContainText('Direct play');
+  const result = sourceRow(page, 'Direct play').or(button(page, 'Retry'));
+  await result.waitFor();
+  // Read only once, since "Retry" would soon be replaced by the source.
+  expect(await result.innerText()).toContain('Direct play');
 
   await server.set({ condition: 'off' });
   await page.goto('/');

@@ -72,7 +72,8 @@ test('a tap is ignored if a late response has just moved the rows', async ({ pag
   await pressPlay(page, FILM);
   const place = await centreOf(sourceRow(page, 'Early'));
   const aimed = Date.now();
-  await expect(sourceRow(page, 'Late')).toBeVisible();
+  // Taps are ignored for 350 ms, so this checks more often than usual.
+  await expect.poll(() => sourceRow(page, 'Late').count(), { intervals: [20] }).toBe(1);
   await tapAt(page, place, aimed);
   await described(page, 'The Attic, 1 source').click();
   await expect(rows(page)).toHaveCount(1);
