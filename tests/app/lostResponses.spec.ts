@@ -18,8 +18,9 @@ async function pressTwice(page: Page, request: string, doIt: () => Promise<unkno
     .or(page.getByRole('alert').getByText(/Couldn't reach Kinzo/))
     .first()
     .waitFor();
-  line.mend();
+  // First, since the dialog may close by itself when the network is back.
   if (await button(page, 'OK').isVisible()) await press(page, 'OK');
+  line.mend();
   await doIt();
 }
 

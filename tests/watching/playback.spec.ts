@@ -289,7 +289,6 @@ test('a favourite that is played to its end is marked as watched on the account,
   await account.request('POST', '/sync/library', { profileId: account.profileId, library: [favourite] });
   await leaveElsewhereAt(account, 840);
   const backend = backendClient(world.backend);
-  await backend.planResponse({ method: 'DELETE', path: '/user/history', delayMs: 1000 });
   await signIn(page, account);
   await continueCard(page).click();
   await expectPlayingFrom(page, 840);

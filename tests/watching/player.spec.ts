@@ -7,7 +7,6 @@ import { button, described } from '../pages/locators';
 import {
   expectPlaying,
   offerSources,
-  openTitle,
   pauseAt,
   placeOnTrack,
   pressControl,
@@ -422,7 +421,10 @@ test('Skip seeks to the end of the intro, and the next episode uses the same rel
   // The next episode was last left in its credits. It must still start from the beginning.
   await leaveAt(account, 2, 150);
   await page.reload();
-  await openTitle(page, SERIES);
+  // Not the card in Continue Watching, which opens the player.
+  await described(page, /^rated/, new RegExp(`^${SERIES}`))
+    .first()
+    .click();
   await button(page, /^S1 · E1 /).click();
   await expectPlaying(page);
   // Picks a release group that isn't the highest ranked.
