@@ -4,16 +4,20 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { startTestCompanion } from '../testCompanion';
 import { toWholeFileFailure } from './wholeFile';
 
-const disk = vi.hoisted(() => ({ free: 100_000 }));
+const disk = vi.hoisted(() => ({ blocks: 1, free: 100_000 }));
 vi.mock('node:fs/promises', async (importOriginal) => ({
   ...(await importOriginal<object>()),
-  statfs: async () => ({ bavail: disk.free, bsize: 1 }) as StatsFs,
+  statfs: async () => ({ blocks: disk.blocks, bavail: disk.free, bsize: 1 }) as StatsFs,
 }));
 
 const { origin, ask, startHost, stop } = await startTestCompanion();
 afterAll(stop);
 
-test('a local copy of a film leaves space on the disk, even if that fills up meanwhile', async () => {
+test.each([
+  ['leaves space on a disk that fills up meanwhile', 1, 'space'],
+  ['may use a disk that reports no size', 0, undefined],
+])('a local copy of a film %s', async (_, blocks, cause) => {
+  Object.assign(disk, { blocks, free: 100_000 });
   const head = Buffer.concat([Buffer.from([0, 0, 0, 8]), Buffer.from('ftyp'), Buffer.from([0, 0, 35, 48])]);
   const film = Buffer.concat([head, Buffer.from('mdat'), Buffer.alloc(50_000)]);
   const host = await startHost((_, response) => {
@@ -27,7 +31,7 @@ test('a local copy of a film leaves space on the disk, even if that fills up mea
   const response = await fetch(origin + address, { headers: { range: 'bytes=0-' } });
   await response.arrayBuffer().catch(() => {});
   const traffic = await ask(`/films/${address.split('/')[2]}/traffic`, {});
-  expect(await traffic.json()).toMatchObject({ failure: { cause: 'space' } });
+  expect((await traffic.json()).failure?.cause).toBe(cause);
 });
 
 test('an exceeded quota counts as a full disk', () => {

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
-import { type FileHandle, open, rm, statfs } from 'node:fs/promises';
+import { type FileHandle, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { rangeResponse } from '../../server/byteRange';
 import { isDiskFull } from '../diskFull';
 import { ExternalFailure, type ExternalResponse, toExternalFailure } from '../externalHttp';
+import { freeSpace } from '../freeSpace';
 import { createIdleTimeout } from '../idleTimeout';
 import type { FilmFailure } from './wire';
 
@@ -36,11 +37,6 @@ export class WholeFileFailure extends Error {
 export function toWholeFileFailure(error: unknown): WholeFileFailure | ExternalFailure {
   if (isDiskFull(error)) return new WholeFileFailure('space', 'The disk is full');
   return error instanceof WholeFileFailure ? error : toExternalFailure(error);
-}
-
-async function freeBytes(folder: string): Promise<number> {
-  const { bavail, bsize } = await statfs(folder);
-  return bavail * bsize;
 }
 
 /** Whether `head` begins an MP4 whose index is at the end, as phones and cameras write it. */
@@ -80,9 +76,9 @@ export class WholeFile {
   /** `ask` requests the whole file. `headers` are those of the first response. */
   static async open(home: string, headers: Record<string, string>, ask: WholeFile['ask']): Promise<WholeFile> {
     const length = Number(headers['content-length']);
-    const free = await freeBytes(home);
+    const free = await freeSpace(home);
     if (length > free * MAX_DISK_SHARE) throw new WholeFileFailure('space', 'The disk has no room for it');
-    const hasRoom = async () => (await freeBytes(home)) > free * (1 - MAX_DISK_SHARE);
+    const hasRoom = async () => (await freeSpace(home)) >= free * (1 - MAX_DISK_SHARE);
     const path = join(home, `film-${randomUUID()}`);
     const file = await open(path, 'wx+');
     await rm(path);
