@@ -7,15 +7,14 @@ import { fetchExternal } from './externalHttp';
 
 const EXPIRED = 'Thu, 01-Jan-1970 00:00:01 GMT';
 
-test('cookies are sent only to the origin that has set them, and only if it requires them', async () => {
+test('cookies are sent only to the origin that has set them, and only after it has refused a request', async () => {
   const received: string[] = [];
   const startHost = async (name: string) => {
     const server = createServer(({ url, headers: { cookie = 'none' } }, response) => {
       received.push(`${name}${url} ${cookie}`);
       if (url === '/sets') response.setHeader('set-cookie', ['a=1; Path=/', 'b=2', 'c=3']);
       if (url === '/deletes') response.setHeader('set-cookie', ['b=; Max-Age=0', `c=deleted; expires=${EXPIRED}`]);
-      const isRefused = url === '/busy' || (url === '/protected' && cookie === 'none');
-      response.writeHead(isRefused ? 403 : 200).end();
+      response.writeHead(url === '/refused' ? 403 : 200).end();
     });
     await once(server.listen(0, '127.0.0.1'), 'listening');
     onTestFinished(() => void server.close());
@@ -24,19 +23,17 @@ test('cookies are sent only to the origin that has set them, and only if it requ
   const [host, other] = [await startHost('host'), await startHost('other')];
   const cookies = new Cookies();
   const request = async (url: string, headers = {}) => (await fetchExternal({ url, headers, cookies })).body.resume();
-  for (const path of ['/sets', '/deletes', '/busy', '/open', '/protected', '/open']) await request(host + path);
-  await request(`${host}/protected`, { Cookie: 'own' });
-  await request(`${other}/protected`);
+  for (const path of ['/sets', '/deletes', '/open', '/refused', '/refused']) await request(host + path);
+  await request(`${host}/refused`, { Cookie: 'own' });
+  await request(`${other}/refused`);
   expect(received).toEqual([
     'host/sets none',
     'host/deletes none',
-    'host/busy none',
-    'host/busy a=1',
     'host/open none',
-    'host/protected none',
-    'host/protected a=1',
-    'host/open a=1',
-    'host/protected own',
-    'other/protected none',
+    'host/refused none',
+    'host/refused a=1',
+    'host/refused a=1',
+    'host/refused own',
+    'other/refused none',
   ]);
 });

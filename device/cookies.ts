@@ -7,13 +7,17 @@ const isDeleted = (cookie: string) =>
 const isRefusal = ({ statusCode }: IncomingMessage) => statusCode === 401 || statusCode === 403;
 
 /**
- * Cookies of one film, or of one request and its redirects. Each is only sent to the origin that has set it, and only if
- * that origin refuses requests without it: many hosts process the requests of a session one after the other, which would
- * delay every seek.
+ * Cookies of one film, or of one request and its redirects. Each is only sent to the origin that has set it, and only
+ * once that origin has refused a request without it: many hosts process the requests of a session one after the other,
+ * which would delay every seek.
  */
 export class Cookies {
   /** `name=value` by origin and name. */
   private readonly pairs = new Map<string, Map<string, string>>();
+  /**
+   * Origins that have refused a request without cookies. They get no further one, since some hosts ban clients for
+   * repeated refusals.
+   */
   private readonly requiredBy = new Set<string>();
 
   /** `send` sends a request to `origin` with the given "cookie" header, or without one. */
@@ -22,9 +26,9 @@ export class Cookies {
     const cookie = [...(this.pairs.get(origin)?.values() ?? [])].join('; ');
     let response = await send(isRequired ? cookie : undefined);
     if (cookie && !isRequired && isRefusal(response)) {
+      this.requiredBy.add(origin);
       response.destroy();
       response = await send(cookie);
-      if (!isRefusal(response)) this.requiredBy.add(origin);
     }
     this.store(origin, response.headers['set-cookie'] ?? []);
     return response;
