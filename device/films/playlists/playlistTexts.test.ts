@@ -18,7 +18,7 @@ test.each([
   expect(eventsOf(`WEBVTT\n${map}\n\nNOTE no cue\n\n${cue}\n`, 10)).toBe(`Dialogue: 0,${event}\n`);
 });
 
-test("subtitles come with the film's headers, from where the viewer is, and past a segment that is missing", async () => {
+test("subtitles come with the film's headers and cookies, from where the viewer is, and past a segment that is missing", async () => {
   const cue = (words: string) => `WEBVTT\n\n00:00.000 --> 00:01.000\n${words}\n`;
   const files: Record<string, string> = {
     '/film.m3u8':
@@ -29,6 +29,8 @@ test("subtitles come with the film's headers, from where the viewer is, and past
     '/de/four': cue('Four'),
   };
   const host = await startHost(({ url = '', headers }, response) => {
+    if (url === '/film.m3u8') response.setHeader('set-cookie', 'a=b');
+    else if (headers.cookie !== 'a=b') return void response.writeHead(403).end();
     response.writeHead(files[url] && headers['x-key'] === 'open' ? 200 : 404).end(files[url]);
   });
   const film = new Film({ url: `${host}/film.m3u8`, headers: { 'x-key': 'open' } }, '');

@@ -17,8 +17,13 @@ const AT_ONCE = 6;
 async function read(film: Film, address: string, base: string): Promise<{ url: string; text: string } | null> {
   try {
     const url = new URL(address, base).href;
-    const headers = film.headersFor(url);
-    const response = await fetchExternal({ url, headers, signal: film.ended, timeoutMs: TIMEOUT_MS });
+    const response = await fetchExternal({
+      url,
+      headers: film.headersFor(url),
+      cookies: film.cookies,
+      signal: film.ended,
+      timeoutMs: TIMEOUT_MS,
+    });
     const idleTimeout = createIdleTimeout(response.body);
     idleTimeout.start();
     const text = await readText(response.body, MAX_BYTES, idleTimeout.start).finally(idleTimeout.end);
