@@ -61,8 +61,10 @@ export function rewriteDash(xml: string, { pathOf, base: own, isForProgram }: Da
     if (DROPPED.has(name) || (isForProgram && attributes.mimeType === 'application/ttml+xml')) return '';
     let written = `<${tag}`;
     for (const [key, value] of Object.entries(attributes)) {
-      // Omits `startNumber` from lists and timelines, since ffmpeg would skip that many segments of them.
-      const hasOwnOrder = name === 'segmentlist' || /\$Time/.test(attributes.media ?? '');
+      // Omits `startNumber` from lists and timelines, since ffmpeg would skip that many segments of them. Names with
+      // both the time and the number need it.
+      const { media = '' } = attributes;
+      const hasOwnOrder = name === 'segmentlist' || (media.includes('$Time') && !media.includes('$Number'));
       if (DROPPED.has(localName(key)) || (hasOwnOrder && key === 'startNumber')) continue;
       const isClock = name === 'utctiming' && key === 'value' && /^https?:/i.test(value);
       const isAddress = isClock || (ADDRESS_ATTRIBUTES.has(localName(key)) && !/^(true|false|)$/.test(value));

@@ -51,6 +51,14 @@ test('a DASH manifest keeps its templates', () => {
   );
 });
 
+test.each([
+  ['$Time$.m4s', ''],
+  ['$Number$-$Time$.m4s', ' startNumber="5"'],
+])('segments named %s start at number "%s"', (media, start) => {
+  const manifest = `<MPD xmlns="urn:x"><SegmentTemplate media="s/${media}" startNumber="5"/></MPD>`;
+  expect(rewrite(manifest)).toContain(`<SegmentTemplate media="s/${media}"${start}>`);
+});
+
 test('a DASH manifest may contain errors that players accept', () => {
   const manifest =
     '\uFEFF\n<!DOCTYPE MPD [<!ENTITY cdn "x">]><!-- a -- b & --><MPD id="&cdn;"><BaseURL><![CDATA[http://b.example/?a&b]]></BaseURL><SegmentTemplate media="/s?a=1&b=2&amp;c"/></MPD>';
