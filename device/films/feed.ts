@@ -1,6 +1,7 @@
 import { PassThrough, type Readable } from 'node:stream';
 import {
   type FeedCheck,
+  type FfmpegFeatures,
   FIRST_TEXT_PIPE,
   feedArguments,
   KEY_FRAME_PIPE,
@@ -83,7 +84,7 @@ export function startFeed(
   ffmpeg: string,
   asked: FeedRequest,
   contents: FilmContents,
-  toneMap: boolean,
+  features: FfmpegFeatures,
 ): Readable {
   const texts = textStreams(asked, contents);
   const { codec } = contents.video.find(({ stream }) => stream === asked.video?.stream) ?? {};
@@ -98,7 +99,7 @@ export function startFeed(
     if (video && canBeginEarlier) checks.add('keyFrame');
     if (video?.convert && canBeginEarlier && codec === 'h264') checks.add('cleanPicture');
     if (video && !video.convert && codec === 'h264') checks.add('firstPicture');
-    const args = feedArguments(input, request, contents, { toneMap, checks });
+    const args = feedArguments(input, request, contents, features, checks);
     const child = film.run(ffmpeg, args, FIRST_TEXT_PIPE - 1 + texts.length);
     const pipes = child.stdio as unknown as (Readable | undefined)[];
     /** Until all `checks` have passed, output is buffered in `held`. */

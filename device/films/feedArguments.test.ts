@@ -5,15 +5,17 @@ import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { expect, onTestFinished, test } from 'vitest';
 import { findProgram } from '../../server/findProgram.mjs';
-import { feedArguments, PICTURE_PIPE } from './feedArguments';
+import { featuresOf, feedArguments, PICTURE_PIPE } from './feedArguments';
 import type { FilmContents } from './wire';
+
+const ffmpeg = findProgram('ffmpeg') as string;
 
 test('the first decoded frame is reported at once, not at the end of the film', async () => {
   const endless = { arguments: ['-nostdin', '-re', '-f', 'lavfi', '-i', 'testsrc2=s=64x64'], zero: 0 };
   const contents = { video: [{ stream: 0, codec: 'h264' }], audio: [], text: [] } as unknown as FilmContents;
   const request = { start: 0, video: { stream: 0, convert: true } };
-  const args = feedArguments(endless, request, contents, { toneMap: false, checks: new Set(['cleanPicture']) });
-  const child = spawn(findProgram('ffmpeg')!, args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
+  const args = feedArguments(endless, request, contents, await featuresOf(ffmpeg), new Set(['cleanPicture']));
+  const child = spawn(ffmpeg, args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
   onTestFinished(() => void child.kill('SIGKILL'));
   let sent = '';
   (child.stdio[PICTURE_PIPE] as Readable).on('data', (chunk) => {
@@ -31,7 +33,7 @@ test('a burned-in subtitle does not hold back the video until the next one', asy
   write('text.srt', '1\n00:00:01,000 --> 00:00:02,000\nOne\n');
   const sources = '-f lavfi -i testsrc2=s=64x64:r=5:d=120 -i drawn.sup -i text.srt -map 0 -map 1 -map 2';
   const film = `-loglevel error ${sources} -c:v libx264 -c:s copy film.mkv`;
-  execFileSync(findProgram('ffmpeg')!, film.split(' '), { cwd: folder });
+  execFileSync(ffmpeg, film.split(' '), { cwd: folder });
   const contents = {
     container: 'matroska,webm',
     duration: 120,
@@ -44,8 +46,8 @@ test('a burned-in subtitle does not hold back the video until the next one', asy
   } as unknown as FilmContents;
   const request = { start: 0, video: { stream: 0, convert: true }, burn: 1 };
   const input = { arguments: ['-nostdin', '-readrate', '2', '-i', join(folder, 'film.mkv')], zero: 0 };
-  const args = feedArguments(input, request, contents, { toneMap: false, checks: new Set(['keyFrame']) });
-  const child = spawn(findProgram('ffmpeg')!, args, { stdio: ['ignore', 'pipe', 'ignore', 'pipe', 'pipe', 'pipe'] });
+  const args = feedArguments(input, request, contents, await featuresOf(ffmpeg), new Set(['keyFrame']));
+  const child = spawn(ffmpeg, args, { stdio: ['ignore', 'pipe', 'ignore', 'pipe', 'pipe', 'pipe'] });
   onTestFinished(() => void child.kill('SIGKILL'));
   let bytes = 0;
   child.stdout!.on('data', (chunk: Buffer) => {
@@ -54,17 +56,24 @@ test('a burned-in subtitle does not hold back the video until the next one', asy
   await expect.poll(() => bytes, { timeout: 30_000 }).toBeGreaterThan(40_000);
 });
 
-test('interlaced video is deinterlaced', () => {
-  const run = (args: string[], input?: Buffer) => spawnSync(findProgram('ffmpeg')!, args, { input, maxBuffer: 1e8 });
+test('interlaced video is deinterlaced', async () => {
+  const run = (args: string[], input?: Buffer) => spawnSync(ffmpeg, args, { input, maxBuffer: 1e8 });
   const picture = ['-f', 'lavfi', '-i', 'testsrc2=r=50:d=2', '-vf', 'tinterlace=interleave_top'];
   const tape = run([...picture, '-c:v', 'mpeg2video', '-flags', '+ilme+ildct', '-f', 'mpeg', '-']).stdout;
   const contents = { video: [{ stream: 0, codec: 'mpeg2video' }], audio: [], text: [] } as unknown as FilmContents;
   const request = { start: 0, video: { stream: 0, convert: true } };
-  const args = feedArguments({ arguments: ['-i', '-'], zero: 0 }, request, contents, {
-    toneMap: false,
-    checks: new Set(),
-  });
+  const input = { arguments: ['-i', '-'], zero: 0 };
+  const args = feedArguments(input, request, contents, await featuresOf(ffmpeg), new Set());
   const look = run(['-i', '-', '-vf', 'idet', '-f', 'null', '-'], run(args, tape).stdout);
-  const [, whole] = /Multi frame detection:.*Progressive: *(\d+)/.exec(String(look.stderr)) ?? [];
+  const [, whole] = /.*Multi frame detection:.*Progressive: *(\d+)/s.exec(String(look.stderr)) ?? [];
   expect(Number(whole)).toBeGreaterThan(40);
+});
+
+test.each([
+  ['4.3', '-vsync              video sync method', '-vsync'],
+  ['9.0', '-fps_mode[:<stream_spec>]  set framerate mode for matching video streams', '-fps_mode'],
+])('ffmpeg %s gets the frame rate option that it lists', async (version, help, option) => {
+  const program = join(mkdtempSync(join(tmpdir(), 'kinzo-ffmpeg-')), version);
+  writeFileSync(program, `#!/bin/sh\necho '${help}'\n`, { mode: 0o755 });
+  expect(await featuresOf(program)).toMatchObject({ frameRateOption: option });
 });

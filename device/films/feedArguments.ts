@@ -13,31 +13,46 @@ const TO_STANDARD_RANGE =
   'zscale=t=linear:npl=100,format=gbrpf32le,zscale=p=bt709,tonemap=hable:desat=0,zscale=t=bt709:m=bt709:r=tv';
 const HIGH_RANGE = new Set(['smpte2084', 'arib-std-b67']);
 
-/** Whether HDR video is converted. Not every ffmpeg has the filters for it: see `canToneMap`. */
-export function needsToneMapping({ video }: FeedRequest, contents: FilmContents): boolean {
-  const { transfer = '' } = contents.video.find(({ stream }) => stream === video?.stream) ?? {};
-  return video?.convert === true && HIGH_RANGE.has(transfer);
+/** What differs between versions and builds of ffmpeg. */
+export interface FfmpegFeatures {
+  canToneMap: boolean;
+  /** ffmpeg 5.1 has renamed this option, and ffmpeg 9 no longer accepts the old name. */
+  frameRateOption: '-vsync' | '-fps_mode';
 }
 
-const filterLists = new Map<string, Promise<string>>();
+const features = new Map<string, Promise<FfmpegFeatures>>();
 
-export async function canToneMap(ffmpeg: string): Promise<boolean> {
-  const list =
-    filterLists.get(ffmpeg) ??
-    promisify(execFile)(ffmpeg, ['-hide_banner', '-filters'], { windowsHide: true }).then(
+async function readFeatures(ffmpeg: string): Promise<FfmpegFeatures> {
+  const list = (...args: string[]) =>
+    promisify(execFile)(ffmpeg, ['-hide_banner', ...args], { windowsHide: true }).then(
       ({ stdout }) => stdout,
       () => '',
     );
-  filterLists.set(ffmpeg, list);
-  return / zscale .*/.test(await list) && / tonemap /.test(await list);
+  const [filters, options] = await Promise.all([list('-filters'), list('-h', 'long')]);
+  return {
+    canToneMap: / zscale .*/.test(filters) && / tonemap /.test(filters),
+    frameRateOption: /^-vsync /m.test(options) ? '-vsync' : '-fps_mode',
+  };
 }
 
-function videoArguments(request: FeedRequest, contents: FilmContents, toneMap: boolean, trimAt: number): string[] {
+export function featuresOf(ffmpeg: string): Promise<FfmpegFeatures> {
+  const known = features.get(ffmpeg) ?? readFeatures(ffmpeg);
+  features.set(ffmpeg, known);
+  return known;
+}
+
+function videoArguments(
+  request: FeedRequest,
+  contents: FilmContents,
+  { canToneMap, frameRateOption }: FfmpegFeatures,
+  trimAt: number,
+): string[] {
   const { video: plan, burn, burnDelayMs = 0, isHalved = false } = request;
   const video = contents.video.find(({ stream }) => stream === plan?.stream);
   if (!plan || !video) return [];
   if (!plan.convert)
     return ['-map', `0:${plan.stream}`, '-c:v', 'copy', ...(video.codec === 'hevc' ? ['-tag:v', 'hvc1'] : [])];
+  const toneMap = canToneMap && HIGH_RANGE.has(video.transfer ?? '');
   const height = toneMap ? MAX_TONE_MAPPED_HEIGHT : MAX_HEIGHT;
   const steps = [
     ...(trimAt > 0 ? [`trim=start=${trimAt.toFixed(3)}`] : []),
@@ -60,7 +75,7 @@ function videoArguments(request: FeedRequest, contents: FilmContents, toneMap: b
   // The stream doesn't leave the computer, so speed matters more than size.
   const quality = ['-preset', 'superfast', '-crf', '20', '-maxrate', '25M', '-bufsize', '25M', '-profile:v', 'high'];
   // At a constant frame rate, ffmpeg would fill the time before the first frame with copies of it.
-  return [...picture, '-vsync', 'vfr', '-c:v', 'libx264', ...quality, '-g', '48', '-tune', 'zerolatency'];
+  return [...picture, frameRateOption, 'vfr', '-c:v', 'libx264', ...quality, '-g', '48', '-tune', 'zerolatency'];
 }
 
 function audioArguments({ audio: plan, start }: FeedRequest, contents: FilmContents, zero: number): string[] {
@@ -135,14 +150,15 @@ export function feedArguments(
   input: TimedInput,
   request: FeedRequest,
   contents: FilmContents,
-  { toneMap, checks }: { toneMap: boolean; checks: ReadonlySet<FeedCheck> },
+  ffmpegFeatures: FfmpegFeatures,
+  checks: ReadonlySet<FeedCheck>,
 ): string[] {
   const text = textStreams(request, contents).flatMap((track, index) => textArguments(track, FIRST_TEXT_PIPE + index));
   return [
     ...input.arguments,
     // Short outputs come first, since ffmpeg doesn't notice the end of one that follows a longer output.
     ...[...checks].flatMap((check) => (request.video ? checkArguments(request.video.stream, check) : [])),
-    ...videoArguments(request, contents, toneMap, request.start - input.zero),
+    ...videoArguments(request, contents, ffmpegFeatures, request.start - input.zero),
     ...audioArguments(request, contents, input.zero),
     ...['-map_chapters', '-1', '-map_metadata', '-1', '-max_muxing_queue_size', '4096'],
     // Cues in a legacy encoding can't be decoded. If video and audio are copied, ffmpeg decodes nothing but cues, and

@@ -7,7 +7,7 @@ import { sendStream } from '../sendStream';
 import { type ProbeError, probeFilm } from './contents';
 import { readCueTimes } from './cueTimes';
 import { startFeed, startTextStream } from './feed';
-import { canToneMap, needsToneMapping } from './feedArguments';
+import { featuresOf } from './feedArguments';
 import { Film } from './film';
 import { type PlaylistMark, splitPlaylistMark } from './playlists/playlists';
 import { readPlaylistText } from './playlists/playlistTexts';
@@ -167,8 +167,7 @@ export function createFilmRoutes({ home, downloads, ownAddress }: FilmsOptions):
     const request = readFeedRequest(await context.req.json());
     const contents = await contentsOf(film).catch(() => null);
     if (!contents) return context.notFound();
-    const toneMap = needsToneMapping(request, contents) && (await canToneMap(film.ffmpeg));
-    return sendStream(context, startFeed(film, film.ffmpeg, request, contents, toneMap), UNKEPT);
+    return sendStream(context, startFeed(film, film.ffmpeg, request, contents, await featuresOf(film.ffmpeg)), UNKEPT);
   });
 
   const bytes = new Hono();
