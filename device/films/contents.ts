@@ -21,6 +21,12 @@ export const TEXT_CODECS = new Set([
   'subviewer',
 ]);
 
+/**
+ * Shorter video tracks are covers, which some tools store as an ordinary track. Covers are often higher than the film,
+ * and would be played instead.
+ */
+const MIN_VIDEO_S = 1;
+
 interface ProbedStream {
   index: number;
   id?: string;
@@ -68,7 +74,12 @@ function readContents(probed: Probed): FilmContents {
   const endOf = ({ start_time, duration: length, tags = {} }: ProbedStream) =>
     (tags.DURATION && isMatroska ? parseClockTime(tags.DURATION) : Number(start_time) + Number(length)) - firstTime;
   const ofType = (type: string) => streams.filter((stream) => stream.codec_type === type && stream.codec_name);
-  const pictures = ofType('video').filter(({ disposition }) => disposition?.attached_pic !== 1);
+  const tag = (stream: ProbedStream, name: string) =>
+    Object.entries(stream.tags ?? {}).find(([key]) => key === name || key.startsWith(`${name}-`))?.[1];
+  const lengthOf = (stream: ProbedStream) => parseClockTime(tag(stream, 'DURATION') || stream.duration || 'unknown');
+  const videos = ofType('video').filter(({ disposition }) => disposition?.attached_pic !== 1);
+  const moving = videos.filter((stream) => !(lengthOf(stream) < MIN_VIDEO_S));
+  const pictures = moving.length > 0 ? moving : videos;
   const stated = readDuration(probed, firstTime);
   // Ignores subtitles that end after the film. The stated duration includes them, since it is the longest track's.
   const filmEnd = Math.max(...[...pictures, ...ofType('audio')].map(endOf));
@@ -91,8 +102,6 @@ function readContents(probed: Probed): FilmContents {
       isHearingImpaired: disposition.hearing_impaired === 1,
     };
   };
-  const tag = (stream: ProbedStream, name: string) =>
-    Object.entries(stream.tags ?? {}).find(([key]) => key === name || key.startsWith(`${name}-`))?.[1];
   return {
     container: format.format_name ?? '',
     ...(duration > 0 ? { duration } : {}),

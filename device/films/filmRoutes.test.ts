@@ -247,6 +247,17 @@ test('a cover that is stored as a video track is not part of the film', async ()
   expect(contents.video).toMatchObject([{ stream: 0, codec: 'mjpeg' }]);
 });
 
+test('a cover that is stored as a video track is not part of the film', async () => {
+  const path = join(home, 'cover.mkv');
+  const inputs = ['-f', 'lavfi', '-i', 'testsrc2=d=2', '-f', 'lavfi', '-i', 'testsrc2=s=600x900:d=0.04'];
+  const codecs = ['-map', '0', '-map', '1', '-c:v:0', 'mjpeg', '-c:v:1', 'png', path];
+  execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...inputs, ...codecs]);
+  const film = await readFile(path);
+  const host = await startHost((_, response) => response.writeHead(200, { 'content-length': film.length }).end(film));
+  const contents = await (await askFilm(await openFilm(`${host}/film.mkv`), 'contents')).json();
+  expect(contents.video).toMatchObject([{ stream: 0, codec: 'mjpeg' }]);
+});
+
 test('an open range states the total size, though its host does not', async () => {
   const host = await startHost((_, response) =>
     response.writeHead(206, { 'content-range': 'bytes 4-9/*' }).end('456789'),
