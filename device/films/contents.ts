@@ -170,7 +170,7 @@ const BROADCASTS = /^(mpegts|(live_)?flv|mp3|aac)$/;
 export async function probeFilm(film: Film, ffprobe: string): Promise<FilmContents> {
   const probeAs = (isPlaylist: boolean) =>
     probe(film, ffprobe, { isPlaylist }).catch((error: Error) => {
-      if (!/allowed_\w*extensions|extension_picky/.test(error.message)) throw error;
+      if (!/allowed[_ ]\w*extensions|extension_picky/.test(error.message)) throw error;
       return probe(film, ffprobe, { isPlaylist, hasOddNames: true });
     });
   // A URL that looks like a playlist may return a media file, and vice versa.

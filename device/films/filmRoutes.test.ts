@@ -236,6 +236,17 @@ test('the duration of a DV file follows from its size', async () => {
   expect(await contents.json()).toMatchObject({ container: 'dv', duration: 2 });
 });
 
+test.each(['mp4', 'jpg'])('a playlist of MPEG-TS segments may name them .%s', async (extension) => {
+  const picture = ['-f', 'lavfi', '-i', 'testsrc2=d=2', '-c:v', 'mpeg2video', '-f', 'mpegts', '-'];
+  const segment = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...picture], { maxBuffer: 1e8 });
+  const host = await startHost(({ url }, response) => {
+    const playlist = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n/1.${extension}\n#EXT-X-ENDLIST\n`;
+    response.end(url === '/film.m3u8' ? playlist : segment);
+  });
+  const film = await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true });
+  expect(await (await askFilm(film, 'contents', { doubted: 'none' })).json()).toMatchObject({ container: 'hls' });
+});
+
 test('a cover that is stored as a video track is not part of the film', async () => {
   const path = join(home, 'cover.mkv');
   const inputs = ['-f', 'lavfi', '-i', 'testsrc2=d=2', '-f', 'lavfi', '-i', 'testsrc2=s=600x900:d=0.04'];
