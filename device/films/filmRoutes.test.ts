@@ -258,17 +258,6 @@ test('a cover that is stored as a video track is not part of the film', async ()
   expect(contents.video).toMatchObject([{ stream: 0, codec: 'mjpeg' }]);
 });
 
-test('a cover that is stored as a video track is not part of the film', async () => {
-  const path = join(home, 'cover.mkv');
-  const inputs = ['-f', 'lavfi', '-i', 'testsrc2=d=2', '-f', 'lavfi', '-i', 'testsrc2=s=600x900:d=0.04'];
-  const codecs = ['-map', '0', '-map', '1', '-c:v:0', 'mjpeg', '-c:v:1', 'png', path];
-  execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...inputs, ...codecs]);
-  const film = await readFile(path);
-  const host = await startHost((_, response) => response.writeHead(200, { 'content-length': film.length }).end(film));
-  const contents = await (await askFilm(await openFilm(`${host}/film.mkv`), 'contents')).json();
-  expect(contents.video).toMatchObject([{ stream: 0, codec: 'mjpeg' }]);
-});
-
 test('an open range states the total size, though its host does not', async () => {
   const host = await startHost((_, response) =>
     response.writeHead(206, { 'content-range': 'bytes 4-9/*' }).end('456789'),
@@ -398,14 +387,23 @@ test.each([
   expect((await traffic.json()) as FilmTraffic).toMatchObject(expected);
 });
 
-test('a missing subtitle segment counts as empty, unlike one of the video', async () => {
+test.each([
+  ['is missing', 404, '1.vtt', [200, 200]],
+  ['fails twice', 500, '1.vtt', [500, 200]],
+  ['loses its connection twice', 0, '1.vtt', [502, 200]],
+  ['is missing', 404, '1.ts', [404, 404]],
+  ['fails twice', 500, '1.ts', [500, 500]],
+])('a segment that %s (%i) counts as empty only in subtitles: %s', async (_what, status, name, expected) => {
   const host = await startHost(({ url }, response) => {
-    if (url === '/film.m3u8') response.end('#EXTM3U\n#EXTINF:4,\n/1.vtt\n#EXTINF:4,\n/1.ts\n');
-    else response.writeHead(404).end();
+    if (url === '/film.m3u8') response.end(`#EXTM3U\n#EXTINF:4,\n/${name}\n`);
+    else if (status === 0) response.destroy();
+    else response.writeHead(status).end();
   });
   const playlist = await (await fetch(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true }))).text();
-  const [text, video] = await Promise.all(playlist.match(/^\/film.*$/gm)!.map((path) => fetch(origin + path)));
-  expect([await text!.text(), video!.status]).toEqual(['WEBVTT\n', 404]);
+  const [segment] = playlist.match(/^\/film.*$/m)!;
+  const responses = [await fetch(origin + segment), await fetch(origin + segment)];
+  expect(responses.map((response) => response.status)).toEqual(expected);
+  expect(await responses[1]!.text()).toBe(expected[1] === 200 ? 'WEBVTT\n' : '');
 });
 
 test('segments are requested with the cookies that their playlist has set', async () => {

@@ -20,6 +20,7 @@ const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
 /** Status sent to the player if the host returns a media file instead of a playlist, or the other way round. */
 const WRONG_KIND = 415;
+const emptySubtitle = () => new Response('WEBVTT\n', { headers: { 'content-type': 'text/vtt' } });
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
 
 /** Responds to a player's request for the film, a playlist or a segment. */
@@ -27,14 +28,18 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   const { address, mark } = request;
   if (mark && film.playlists.isTooLarge) return new Response(null, { status: WRONG_KIND });
   const isFilm = film.isOwn(address);
+  const isSubtitle = !mark && /\.(web)?vtt$/i.test(new URL(address).pathname);
+  const hasFailed = film.traffic.hasFailed(address);
   const began = performance.now();
   const note = (failure: Partial<FilmFailure>) => {
     film.traffic.fail(address, { ...failure, isFilm, loadMs: Math.round(performance.now() - began) });
   };
+  // Without a subtitle segment, Shaka Player would load no later ones either. Its last retry therefore never fails.
+  const refuse = (status: number) => (isSubtitle && hasFailed ? emptySubtitle() : new Response(null, { status }));
   const lost = (error: unknown) => {
     const { reason, message } = toWholeFileFailure(error);
     if (!request.signal.aborted) note({ cause: reason, message });
-    return new Response(null, { status: 502 });
+    return refuse(502);
   };
   const response = await requestRange(film, request).catch(toWholeFileFailure);
   if (response instanceof Error) return lost(response);
@@ -55,16 +60,16 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   }
   film.redirects = 0;
   if (isFilm && headers['content-type']) film.traffic.contentType = headers['content-type'];
-  // Without a subtitle segment, Shaka Player would load no later ones either. Some hosts answer 403 for missing files.
-  if (!mark && (status === 403 || status === 404) && /\.(web)?vtt$/i.test(new URL(address).pathname)) {
+  // Some hosts answer 403 for missing files.
+  if (isSubtitle && (status === 403 || status === 404)) {
     raw.destroy();
-    return new Response('WEBVTT\n', { headers: { 'content-type': 'text/vtt' } });
+    return emptySubtitle();
   }
   if (status >= 400) {
     const refusal = await describeRefusal(response);
     // Players probe for the end of a film, where status 416 is normal and no failure.
     if (status !== 416 || !request.range || request.range.startsWith('bytes=0-')) note(refusal);
-    return new Response(null, { status });
+    return refuse(status);
   }
   film.traffic.succeed(address);
   if (isFilm) film.hasBegun = true;

@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
 import { findProgram } from '../../server/findProgram.mjs';
+import { FILM_S } from '../hosts/films';
 import { startCompanion } from '../hosts/ownCompanion';
 import { expect, test } from '../kinzo';
 import { pictureTime } from '../pages/pictureClock';
-import { expectPlayingAfter, leave, open, reported, seek } from '../pages/videoPage';
+import { expectPlayingAfter, leave, open, reported, seek, setProps } from '../pages/videoPage';
 
 test.afterAll(({ player }) => leave(player));
 
@@ -50,9 +51,13 @@ for (const [path, format] of [
 }
 
 for (const playlist of ['master.m3u8', 'film.mpd']) {
-  test(`${playlist} plays on if its subtitle is missing`, async ({ player, films }) => {
-    await open(player, films, 'exo', `textless/${playlist}`);
+  test(`${playlist} plays on if its subtitle is missing, and buffers as much`, async ({ player, films }) => {
+    const props = await open(player, films, 'exo', `textless/${playlist}`);
     await expectPlayingAfter(player, 4);
+    await setProps(player, props, { paused: true });
+    await expect
+      .poll(() => player.evaluate(() => document.querySelector('video')!.buffered.end(0)))
+      .toBeGreaterThan(FILM_S - 1);
   });
 }
 

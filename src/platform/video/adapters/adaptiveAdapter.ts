@@ -234,15 +234,19 @@ export function playAdaptive(
   const isOutOfData = ({ category }: shaka.util.Error) =>
     category === CATEGORY.network && hasLoaded && player?.isLive() && player.isBuffering();
 
-  /** Whether a subtitle's HLS playlist has failed. The film plays on without it. */
-  const isOfSubtitle = ({ category, data }: shaka.util.Error) =>
-    type === 'hls' &&
-    category === CATEGORY.network &&
-    player?.getTextTracks().some(({ originalTextId }) => originalTextId && data[0]?.endsWith(originalTextId));
+  /** Returns the subtitle whose HLS playlist has failed. The film plays on without it. */
+  const failedSubtitle = ({ category, data }: shaka.util.Error) =>
+    type === 'hls' && category === CATEGORY.network
+      ? player?.getTextTracks().find(({ originalTextId }) => originalTextId && data[0]?.endsWith(originalTextId))
+      : undefined;
 
   async function reportFailure(error: shaka.util.Error): Promise<void> {
+    if (isClosed) return;
+    const subtitle = failedSubtitle(error);
+    // Shaka Player buffers little more video than subtitles, so a missing one would leave the film almost no buffer.
+    if (subtitle?.active && error.severity !== 1) player?.selectTextTrack(null);
     // Shaka Player recovers from errors of severity 1 by itself.
-    if (isClosed || isOfSubtitle(error) || (error.severity === 1 && !isOutOfData(error))) return;
+    if (subtitle || (error.severity === 1 && !isOutOfData(error))) return;
     logFailure(`Error ${error.code}`);
     const failure = await explain(error);
     if (!isClosed) controller.failed(failure);
