@@ -101,6 +101,15 @@ test('a bitmap subtitle is rendered, and the video continues without it', async 
   expect(await hasBitmapSubtitle(player)).toBe(false);
 });
 
+test('after a step back, the converted video does not stand still', async ({ player, films }) => {
+  const subtitle = { selectedTextTrack: { type: 'index', value: 0 } };
+  await open(player, films, 'mpv', 'films/rareKeyFrames.mkv', { ...subtitle, source: { startPositionSeconds: 9.9 } });
+  await expectPlayingAfter(player, 9.9);
+  await seek(player, 0.3);
+  await reported(player, 'onSeek', '{"seekTime":0.3}');
+  await expectFollowing(player, 0.3);
+});
+
 test('a film ends with its last frame, even if a bitmap subtitle lasts longer', async ({ player, films }) => {
   await open(player, films, 'mpv', 'films/rareKeyFrames.mkv', { selectedTextTrack: { type: 'index', value: 0 } });
   expect((await reported(player, 'onLoad')).payload.duration).toBeCloseTo(20, 1);

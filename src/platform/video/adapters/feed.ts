@@ -25,6 +25,8 @@ const MAX_FILM_S = 100 * 3600;
  * A feed starts at least this long before the end of its shortest stream. Otherwise it would lack data of that stream.
  */
 const BEFORE_END_S = 2;
+/** How long the picture may stand still after a short seek back. A new run would interrupt the film for longer. */
+const MAX_STILL_S = 1;
 /** How much later than requested a feed may begin. */
 const LATE_S = 0.4;
 
@@ -57,6 +59,8 @@ export class Feed {
   private run = new AbortController();
   /** Whether the buffer contains data of the current run, and no other. */
   private isFed = false;
+  /** Where the current run's converted video begins. Its sound begins earlier, which browsers report as buffered. */
+  private videoStart = 0;
   /** Whether the current run has paused reading because the buffer was full. */
   private wasFull = false;
   /** Each run of a live stream starts at the live edge, with its clock at 0. */
@@ -119,6 +123,7 @@ export class Feed {
     // Without `isFed`, the buffer contains data of an earlier run, which is about to be removed.
     const isThere =
       this.isFed &&
+      time > this.videoStart - MAX_STILL_S &&
       Array.from({ length: buffered.length }, (_, index) => index).some(
         (index) =>
           buffered.start(index) <= time && (buffered.end(index) > time + 0.5 || this.media.readyState === 'ended'),
@@ -175,6 +180,7 @@ export class Feed {
       [plan.request.video?.stream, plan.request.audio?.stream].includes(stream),
     );
     const start = Math.max(0, Math.min(at - lead, ...fed.map(({ end = duration }) => end - BEFORE_END_S)));
+    this.videoStart = plan.request.video?.convert ? start : 0;
     const dueAt = Math.max(at, ...fed.map((stream) => stream.start ?? 0)) + LATE_S;
     const copiesPicture = start > 0 && plan.request.video?.convert === false;
     const copiesSound = plan.request.audio?.convert === false;
