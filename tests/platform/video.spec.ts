@@ -302,6 +302,26 @@ test('night mode works without an audio output', async ({ browser, world, films 
   await page.close();
 });
 
+test('in night mode a film plays, though a browser extension has taken its sound', async ({
+  browser,
+  world,
+  films,
+}) => {
+  const page = await browser.newPage({ baseURL: world.app });
+  await addPictureClock(page);
+  await page.addInitScript(() => {
+    const { createMediaElementSource } = AudioContext.prototype;
+    AudioContext.prototype.createMediaElementSource = function (element) {
+      const context = new AudioContext();
+      createMediaElementSource.call(context, element).connect(context.destination);
+      return createMediaElementSource.call(this, element);
+    };
+  });
+  await open(page, films, 'exo', 'films/film.mp4', { nightMode: true });
+  await expectPlayingAfter(page, 1);
+  await page.close();
+});
+
 test('in night mode a film pauses when its headset disconnects, and Play resumes the audio', async ({
   browser,
   world,

@@ -27,7 +27,12 @@ export function createAudioEffects(element: HTMLMediaElement) {
         };
         for (const name of ['statechange', 'error']) context.addEventListener(name, pauseWhenStopped);
         const stereo = new GainNode(context, { channelCount: 2, channelCountMode: 'explicit' });
-        chain = { context, source: context.createMediaElementSource(element), stereo };
+        try {
+          chain = { context, source: context.createMediaElementSource(element), stereo };
+        } catch {
+          // A browser extension for louder sound has connected the element first. The film plays without the effects.
+          return void context.close();
+        }
       }
       const { context, source, stereo } = chain;
       source.disconnect();
