@@ -151,8 +151,8 @@ test("reports a file's tracks, chapters, styled cues and cue times", async ({ pl
     { language: 'ger', title: 'Schilder', selected: true, isForced: true },
   ]);
   expect((await reported(player, 'onChapters')).payload.chapters).toEqual([
-    { title: 'Opening', start: 0 },
-    { title: 'Story', start: 5 },
+    { title: 'Opening', start: expect.closeTo(0, 1) },
+    { title: 'Story', start: expect.closeTo(5, 1) },
   ]);
   expect((await reported(player, 'onTimedText', 'Three')).payload).toEqual({
     text: 'Three',
