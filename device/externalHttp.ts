@@ -285,7 +285,7 @@ function send(
     })
     .catch(async (error) => {
       if (!isUnknownIssuer(error.code)) throw error;
-      const timeout = wait(timeoutMs ?? TRUST_TIMEOUT_MS, false, { signal, ref: false });
+      const timeout = wait(timeoutMs ?? TRUST_TIMEOUT_MS, false, { signal, ref: false }).catch(() => false);
       if (!(await Promise.race([trustSystemCertificates(), timeout]))) throw error;
       return attempt();
     })
