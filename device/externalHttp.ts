@@ -105,8 +105,8 @@ const agents = createAgents(30_000);
 const agentsWithoutRetry = createAgents(1000);
 
 /**
- * Node.js gives each IP address of a host 250 ms to connect, except the last. On a slow line, all fail if the last is an
- * IPv6 address and there is no IPv6. The request is then sent again, with this limit.
+ * Node.js gives each IP address of a host at most 500 ms to connect, except the last. On a slow line, all fail if the
+ * last is an IPv6 address and there is no IPv6. The request is then sent again, with this limit.
  */
 const SLOW_CONNECT_MS = 3000;
 

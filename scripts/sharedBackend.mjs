@@ -24,7 +24,7 @@ export async function findSharedBackend(given) {
     response = await ask()
       .catch((error) => {
         if (error.cause?.code !== 'ETIMEDOUT') throw error;
-        // Node.js gives each IP address of a host 250 ms to connect, which a slow line exceeds.
+        // Node.js gives each IP address of a host at most 500 ms to connect, which a slow line exceeds.
         setDefaultAutoSelectFamilyAttemptTimeout(TIMEOUT_MS / 2);
         return ask();
       })
