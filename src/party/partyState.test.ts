@@ -224,6 +224,15 @@ test.each<[string, (party: Lobby) => void, string[], boolean]>([
   ['left at the door', ({ host }) => host.state().leaveRoom(), ['Not admitted: That party has ended'], false],
   ['withdrawn', ({ guest }) => guest.state().cancelPendingJoin(), [], false],
   [
+    'withdrawn just as the host admits them',
+    ({ host, guest }) => {
+      host.state().emitJoinDecision('ben', true);
+      guest.state().cancelPendingJoin();
+    },
+    [],
+    false,
+  ],
+  [
     'answered by an invite',
     async ({ host, guest, code }) => {
       await host.state().inviteFriend('ben', code, 'Film');

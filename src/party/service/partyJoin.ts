@@ -116,8 +116,10 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
 
   const listeners: ServerListeners = {
     'room:join_approved'({ code }) {
+      // The user may have cancelled the request in the meantime.
+      if (!code || code !== pendingJoinCode) return;
       clearPendingJoin();
-      if (code) emit('JOIN_APPROVED', { code });
+      emit('JOIN_APPROVED', { code });
     },
     'room:join_denied': () => deny(),
   };
