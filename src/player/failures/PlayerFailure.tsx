@@ -35,7 +35,7 @@ export function PlayerFailure({ playback, route, source, serverMessage, exit }: 
     if (way !== 'findAgain' && route.type === 'series') rememberBingeGroup(contentId, null);
     if (way === 'nextSource') {
       sessionBreadcrumbs.rotationRequested(error?.bothEnginesFailed ? 'both_engines_failed' : 'source_unavailable');
-    } else removeCachedLink(profileId, contentId, season, episode);
+    } else removeCachedLink(profileId, route.trackingImdbId ?? contentId, season, episode);
     const position = positionForNextSource(playback, source.resumeTime);
     const params = streamsReturnParams(way, route, source, position, error);
     exit.backToSources({ ...params, ...trackParams(playback.savedChoices()) });
