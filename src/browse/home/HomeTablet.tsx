@@ -37,7 +37,7 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
   function play(title: CatalogItem): void {
     const { type = 'movie', name, imdb_id } = title;
     const id = details ? filmIdOf(title.id, details) : title.id;
-    const trackingImdbId = [id, imdb_id, details?.imdb_id].find(isFullImdbId);
+    const trackingImdbId = [id, details?.imdb_id, imdb_id].find(isFullImdbId);
     const ownId = trackingImdbId ?? id;
     // Resumes a title in progress. If Continue Watching doesn't list it, the library may have its position.
     const begun = entries.find(({ imdbId }) => imdbId === ownId);
