@@ -35,7 +35,7 @@ export interface TitleWithImages {
 export const STILL_LOAD_TIMEOUT_MS = 5000;
 
 const LOCAL = /^http:\/\/(localhost|127\.0\.0\.1|10\.0\.2\.2|\[::1\])(:\d+)?(\/|$)/i;
-/** A port for http doesn't support https. Ports that end in 443 are for https, even if the URL says http. */
+/** A port for http doesn't support https. Ports that end in 443 are for https, but add-ons behind a proxy may say http. */
 const HTTP_PORT = /^http:\/\/[^/]+:(?!\d*443\b)\d+(\/|$)/i;
 
 /** Upgrades a URL to https, except for servers on this device and ports for http. */
