@@ -45,6 +45,10 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
     setPendingJoin(null);
   }
 
+  /** Whether an event about room `code` concerns the pending request. Without a code, it does. */
+  const isPending = (code: string | undefined): boolean =>
+    pendingJoinCode !== null && (!code || isSameRoomCode(code, pendingJoinCode));
+
   function deny(reason?: string): void {
     clearPendingJoin();
     emit('JOIN_DENIED', reason ? { reason } : {});
@@ -117,9 +121,9 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
   const listeners: ServerListeners = {
     'room:join_approved'({ code }) {
       // The user may have cancelled the request in the meantime.
-      if (!code || code !== pendingJoinCode) return;
+      if (!isPending(code)) return;
       clearPendingJoin();
-      emit('JOIN_APPROVED', { code });
+      if (code) emit('JOIN_APPROVED', { code });
     },
     'room:join_denied': () => deny(),
   };
@@ -158,7 +162,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
 
     /** Called when a room closes while the user is in none. Ends a pending request to join it. */
     noteRoomClosed(code: string | undefined): void {
-      if (pendingJoinCode && (!code || isSameRoomCode(code, pendingJoinCode))) deny(t('That party has ended'));
+      if (isPending(code)) deny(t('That party has ended'));
     },
   };
 }
