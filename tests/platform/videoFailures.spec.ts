@@ -1,5 +1,8 @@
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { findProgram } from '../../server/findProgram.mjs';
 import { FILM_S } from '../hosts/films';
 import { startCompanion } from '../hosts/ownCompanion';
@@ -60,6 +63,25 @@ for (const playlist of ['master.m3u8', 'film.mpd']) {
       .toBeGreaterThan(FILM_S - 1);
   });
 }
+
+test('after a missing subtitle, the previous one can be selected again', async ({ player, films }) => {
+  const subtitles = ['films/cues.m3u8', 'status/404'].map(
+    (path) => `#EXT-X-MEDIA:TYPE=SUBTITLES,GROUP-ID="s",NAME="${path}",URI="${films.address}/${path}"\n`,
+  );
+  const playlist = `#EXTM3U\n${subtitles.join('')}#EXT-X-STREAM-INF:BANDWIDTH=1,CODECS="avc1.64000c",SUBTITLES="s"\n${films.address}/films/video.m3u8\n`;
+  const host = createServer((_request, response) => response.end(playlist)).listen(0, '127.0.0.1');
+  await once(host, 'listening');
+  const uri = `http://127.0.0.1:${(host.address() as AddressInfo).port}/master.m3u8`;
+  const subtitle = (value: number) => ({ selectedTextTrack: { type: 'index', value } });
+  const props = await open(player, films, 'exo', 'master.m3u8', { source: { uri }, ...subtitle(0) });
+  await reported(player, 'onTimedText', 'Two');
+  await setProps(player, props, subtitle(1));
+  await reported(player, 'onTimedText', '{}');
+  await setProps(player, props, subtitle(0));
+  await seek(player, 12.4);
+  await reported(player, 'onTimedText', 'Twelve');
+  host.close();
+});
 
 test('missing video is reported even if the subtitles have the same path', async ({ player, films }) => {
   await open(player, films, 'exo', 'proxy?file=master.m3u8');

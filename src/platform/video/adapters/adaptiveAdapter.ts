@@ -190,6 +190,8 @@ export function playAdaptive(
       loadedText = index;
       reportedCues = 0;
       cues.clear();
+      // Otherwise Shaka Player would continue with the previous subtitle if the new one is missing.
+      player?.selectTextTrack(null);
       player?.selectTextTrack(text[index]);
     }
     controller.showCues(index === -1 ? null : cues);
