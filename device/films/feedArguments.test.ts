@@ -71,8 +71,9 @@ test('interlaced video is deinterlaced', async () => {
 
 test.each([
   ['4.3', '-vsync              video sync method', '-vsync'],
-  ['9.0', '-fps_mode[:<stream_spec>]  set framerate mode for matching video streams', '-fps_mode'],
-])('ffmpeg %s gets the frame rate option that it lists', async (version, help, option) => {
+  ['7.1', '-vsync <>           deprecated, use -fps_mode\n-fps_mode[:<stream_spec>]  set framerate mode', '-fps_mode'],
+  ['9.0', '-fps_mode[:<stream_spec>]  set framerate mode', '-fps_mode'],
+])('ffmpeg %s gets the newest frame rate option that it lists', async (version, help, option) => {
   const program = join(mkdtempSync(join(tmpdir(), 'kinzo-ffmpeg-')), version);
   writeFileSync(program, `#!/bin/sh\necho '${help}'\n`, { mode: 0o755 });
   expect(await featuresOf(program)).toMatchObject({ frameRateOption: option });

@@ -31,7 +31,7 @@ async function readFeatures(ffmpeg: string): Promise<FfmpegFeatures> {
   const [filters, options] = await Promise.all([list('-filters'), list('-h', 'long')]);
   return {
     canToneMap: / zscale .*/.test(filters) && / tonemap /.test(filters),
-    frameRateOption: /^-vsync /m.test(options) ? '-vsync' : '-fps_mode',
+    frameRateOption: /^-fps_mode/m.test(options) ? '-fps_mode' : '-vsync',
   };
 }
 
