@@ -78,7 +78,8 @@ export async function installPackages() {
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
   const mark = join(root, 'node_modules', '.kinzo-lock');
-  // esbuild has a package for each system. Another one is installed if the folder comes from another computer.
+  // esbuild has a package for each system. Another one is installed if the folder comes from another computer. The
+  // install-strategy in .npmrc keeps it directly in node_modules.
   const { platform, arch } = process;
   const isForThisSystem = existsSync(join(root, 'node_modules', '@esbuild', `${platform}-${arch}`));
   if (isForThisSystem && existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
