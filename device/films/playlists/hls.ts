@@ -9,6 +9,8 @@ interface HlsOptions {
   base: URL;
   /** Returns the companion's path for an address in the playlist. */
   pathOf(address: string, kind: 'playlist' | 'media'): string;
+  /** Whether ffmpeg reads the playlist. Subtitles are then omitted, since ffmpeg 9 would load all of their playlists. */
+  isForProgram: boolean;
 }
 
 const MAX_LINES = 100_000;
@@ -105,6 +107,7 @@ export function rewriteHls(text: string, options: HlsOptions): { text: string; s
     else if (PLAIN_VALUES.has(tag) && PLAIN.test(value)) lines.push(`#EXT-X-${tag}:${value}`);
     else if (ATTRIBUTE_LISTS.has(tag)) {
       const { URI, ...others } = readAttributes(value);
+      if (options.isForProgram && others.TYPE === 'SUBTITLES') continue;
       // The address comes first, since ffmpeg truncates long lines.
       const address: Record<string, string> = URI ? { URI: pathOf(URI, tag === 'MEDIA' ? 'playlist' : 'media') } : {};
       lines.push(`#EXT-X-${tag}:${writeAttributes({ ...address, ...others })}`);

@@ -43,6 +43,15 @@ test('a finished playlist begins with the segment that holds the start, and keep
   expect(rewrite(live, 25)).toBe(rewrite(live));
 });
 
+test('ffmpeg gets no subtitles of an HLS film', () => {
+  const media = '#EXT-X-MEDIA:TYPE=AUDIO,URI="a.m3u8"\n#EXT-X-MEDIA:TYPE=SUBTITLES,URI="s.m3u8"\n';
+  const read = (isForProgram: boolean) =>
+    create()
+      .rewrite(`#EXTM3U\n${media}`, HOST, { variant: 0, start: 0 }, isForProgram)
+      ?.text.match(/TYPE=\w+/g);
+  expect([read(false), read(true)]).toEqual([['TYPE=AUDIO', 'TYPE=SUBTITLES'], ['TYPE=AUDIO']]);
+});
+
 test('a DASH manifest keeps its templates', () => {
   const manifest =
     '<MPD xmlns="urn:x"><BaseURL>https://b.example/v/?a=1&amp;b=2</BaseURL><SegmentTemplate media="/s/$Number%05d$.m4s" initialization="i.mp4"/></MPD>';

@@ -78,7 +78,6 @@ export class Playlists {
     const base = new URL(address);
     const kind = playlistKind(text.slice(0, PLAYLIST_HEAD_BYTES));
     let variants = 0;
-    let isText = false;
 
     const pathOf = (named: string, wanted: 'playlist' | 'media', from = base): string => {
       own.chars += from.href.length + named.length;
@@ -87,7 +86,6 @@ export class Playlists {
       if (url?.protocol === 'data:' && wanted === 'media') return url.href;
       // Only a playlist in the downloads folder may refer to local files.
       if (!url || !(/^https?:$/.test(url.protocol) || url.protocol === base.protocol)) return NOWHERE;
-      isText ||= /\.(web)?vtt$/i.test(url.pathname);
       const path = kind === 'dash' ? this.prefixPathOf(url.href, address) : this.pathOf(url.href, address);
       if (wanted === 'media') return path;
       if (kind === 'dash') return withPlaylistMark(path, mark);
@@ -106,9 +104,9 @@ export class Playlists {
       }
       const written =
         kind === 'hls'
-          ? rewriteHls(text, { start: mark.start, variables: this.variables, base, pathOf })
+          ? rewriteHls(text, { start: mark.start, variables: this.variables, base, pathOf, isForProgram })
           : { text: rewriteDash(text, { base, pathOf, isForProgram }), segmentStarts: [] };
-      this.read.set(mark.variant, { ...own, segmentStarts: isText ? [] : written.segmentStarts });
+      this.read.set(mark.variant, { ...own, segmentStarts: written.segmentStarts });
       if (mark.variant === 0) this.kind = kind;
       return { text: written.text, type: kind === 'hls' ? 'application/vnd.apple.mpegurl' : 'application/dash+xml' };
     } catch (error) {
