@@ -28,7 +28,7 @@ interface Surroundings {
   isOnline(): boolean;
   /** Resolves after the simulated network delay. */
   send(request: SimulatedRequest): Promise<SimulatedResponse>;
-  /** Reports after a delay whether a socket can be opened. */
+  /** Reports after a delay whether a server can be reached. */
   connect(onResult: (isReachable: boolean) => void): void;
   historyLimit?: number | undefined;
 }
@@ -62,7 +62,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
   const ignore = async () => {};
   const sentToSimkl: unknown[] = [];
   const emitSimkl = async (write: unknown) => {
-    if (!isOnline()) throw new Error('offline');
+    if (!(await new Promise(surroundings.connect))) throw failureOf('lost');
     sentToSimkl.push(write);
   };
   let socket: { listeners: SocketListeners; isConnected: boolean; drop(): void } | null = null;

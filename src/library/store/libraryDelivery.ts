@@ -175,6 +175,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       () => undefined,
       (error) => error ?? new Error('Simkl write failed'),
     );
+    // Other failures may be Simkl's own, which can last for hours, so they only wait for the next pull.
+    if (hasNoResponse(failure)) retryLater();
     if (!isSimklWriteSettled(failure)) return false;
     queues.simklWrites.change(profileId, (queue) => settleSimklWrite(queue, write));
     return true;

@@ -563,6 +563,15 @@ test('changes that another device has undone are not sent to Simkl', async () =>
   expect(phone.storage.getAllKeys().filter((key) => key.startsWith('pending_'))).toEqual([]);
 });
 
+test('a change that was lost on the way to Simkl is sent again', async () => {
+  world.setNetwork({ ...RELIABLE_NETWORK, lost: 1 });
+  add(phone, 'tt1');
+  await world.pass(1000);
+  world.setNetwork(RELIABLE_NETWORK);
+  await world.pass(60_000);
+  expect(phone.sentToSimkl()).toHaveLength(1);
+});
+
 test('a removed title is not restored by a response, while its removal is queued or if the request was sent earlier', async () => {
   add(phone, 'tt1');
   add(phone, 'tt2');
