@@ -71,10 +71,12 @@ async function spendEvening(seed: number) {
   const screens = [addScreen(world, 'tv'), addScreen(world, 'tablet')];
   await world.pass(10_000);
   let position = 0;
+  let isLook = false;
 
   for (let visit = 0; visit < 8 && position < FILM_S * 0.8; visit++) {
     const screen = random.pick(screens);
-    const isLook = visit > 0 && random.happens(0.5);
+    // Never two short looks in a row, since together they may last a minute, after which their position is saved.
+    isLook = visit > 0 && !isLook && random.happens(0.5);
     screen.wake(random.pick([10, 2000, 15_000]));
     const elsewhere = [{}, { resumeTime: 0 }, { resumeTime: random.between(10, FILM_S), sourceInfo: PARTY_PICK }];
     const player = screen.play(isLook ? random.pick(elsewhere) : {});
