@@ -13,7 +13,7 @@ const TO_STANDARD_RANGE =
   'zscale=t=linear:npl=100,format=gbrpf32le,zscale=p=bt709,tonemap=hable:desat=0,zscale=t=bt709:m=bt709:r=tv';
 const HIGH_RANGE = new Set(['smpte2084', 'arib-std-b67']);
 
-/** What differs between versions and builds of ffmpeg. */
+/** Differences between versions and builds of ffmpeg. */
 export interface FfmpegFeatures {
   canToneMap: boolean;
   /** ffmpeg 5.1 has renamed this option, and ffmpeg 9 no longer accepts the old name. */
