@@ -72,11 +72,10 @@ for (const name of ['Firefox', 'Safari’s engine'] as const) {
       await expectAfter(browser, 1);
       await browser.type(SPACE);
       const paused = await filmTime(browser);
-      // Seeks further than the film could play within the timeout, which shows below that it resumes.
-      for (let times = 0; times < 5; times++) await browser.type(ARROW_RIGHT);
-      await expectAfter(browser, paused + 45);
+      await browser.type(ARROW_RIGHT);
+      await expectAfter(browser, paused + 5);
       await browser.type(SPACE);
-      await expectAfter(browser, paused + 52);
+      await expectAfter(browser, paused + 12);
 
       await browser.reload();
       await expectText(browser, 'Continue Watching');
@@ -86,7 +85,11 @@ for (const name of ['Firefox', 'Safari’s engine'] as const) {
       await expectText(browser, 'Continue Watching');
 
       await press(browser, FILM);
-      await expectAfter(browser, paused + 52);
+      let resumedAt = 0;
+      await expect.poll(async () => (resumedAt = await filmTime(browser)), TIMEOUT).toBeGreaterThan(0);
+      // Checked at once, since the film could also get there by playing from its beginning.
+      expect(resumedAt).toBeGreaterThan(paused + 5);
+      await expectAfter(browser, paused + 12);
       await browser.open(world.samples);
       await browser.goBack();
       await expectText(browser, 'Continue Watching');
