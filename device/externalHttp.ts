@@ -110,7 +110,7 @@ const agentsWithoutRetry = createAgents(1000);
  */
 const SLOW_CONNECT_MS = 3000;
 
-/** Some Macs take up to a minute to list their certificates. */
+/** Listing the certificates takes up to a minute on some Macs. */
 const TRUST_TIMEOUT_MS = 60_000;
 
 /** Authentication headers of media servers and add-ons. */

@@ -60,7 +60,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   }
   film.redirects = 0;
   if (isFilm && headers['content-type']) film.traffic.contentType = headers['content-type'];
-  // Some hosts answer 403 for missing files.
+  // Hosts may answer 403 for missing files.
   if (isSubtitle && (status === 403 || status === 404)) {
     raw.destroy();
     return emptySubtitle();

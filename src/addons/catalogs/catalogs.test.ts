@@ -51,7 +51,7 @@ test('catalogues become rows where their required extras can be filled in', () =
       null,
     ].filter(Boolean),
   );
-  // Some add-ons list their catalogues only in `catalogs`.
+  // Add-ons may list their catalogues only in `catalogs`.
   a.manifest.resources = ['stream'];
   const addons = [
     a,

@@ -36,7 +36,7 @@ export function createProgressSaving(engine: EngineContext) {
     const progress = progressAt(input, state, position);
     if (!video || progress === 'unclear' || !guard.maySavePosition()) return;
     const duration = titleDuration(input, state, position);
-    // Some add-ons play a short notice, such as "Downloading", in place of an episode.
+    // Add-ons may play a short notice, such as "Downloading", in place of an episode.
     if (duration < MIN_HISTORY_DURATION_SECONDS) return;
     const isFinished = progress === 'finished';
     if (!isFinished && !isSaveablePlaybackProgress(position, duration)) return;
