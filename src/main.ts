@@ -2,8 +2,19 @@
 import './platform/launchLink';
 import { openStore } from './platform/storage/store';
 
-// Modules of the app read the store while they load, so it must be open before the first of them.
-const store = openStore();
-await import('./app/libraries');
-await store;
-await import('./app/AppEntry');
+/** Chrome has all of these since version 120, Firefox since 132 and Safari since 17.4. */
+const isBrowserNewEnough =
+  'canParse' in URL && 'any' in AbortSignal && 'requestVideoFrameCallback' in HTMLVideoElement.prototype;
+
+if (isBrowserNewEnough) {
+  // Modules of the app read the store while they load, so it must be open before the first of them.
+  const store = openStore();
+  await import('./app/libraries');
+  await store;
+  await import('./app/AppEntry');
+} else {
+  const notice = document.createElement('p');
+  notice.className = 'notice';
+  notice.textContent = 'Kinzo needs a newer browser: Chrome 120, Firefox 132, Safari 17.4, or any later version.';
+  document.body.prepend(notice);
+}

@@ -17,6 +17,12 @@ test("the first screen uses the app's font, and a shared link is removed from th
   await expect(page).toHaveURL(`${baseURL}/`);
 });
 
+test('an old browser says which ones are new enough', async ({ page }) => {
+  await page.addInitScript(() => Reflect.deleteProperty(URL, 'canParse'));
+  await page.goto('/');
+  await expect(page.getByText('Kinzo needs a newer browser')).toBeVisible();
+});
+
 test('npm start uses the next free port, and Ctrl-C stops all its processes', async ({ baseURL }) => {
   const home = await mkdtemp(join(tmpdir(), 'kinzo-start-'));
   const taken = new URL(baseURL).port;
