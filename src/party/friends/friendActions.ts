@@ -33,9 +33,14 @@ export function createFriendActions(
     );
     return false;
   }
-  async function requestWithinLimit(body: object | null, context: string): Promise<boolean> {
+  /** If nobody has the code in `body`, requests `name` instead. */
+  async function requestWithinLimit(body: object | null, context: string, name?: string): Promise<boolean> {
     if (party.getState().friends.length < FRIEND_LIMIT)
-      return request(body).catch((error) => requestFailed(error, context));
+      return request(body).catch((error) =>
+        name && describeFriendsFailure(error).status === 404
+          ? requestWithinLimit({ username: name }, context)
+          : requestFailed(error, context),
+      );
     warn(t('Friend limit'), t('You can have up to 100 friends.'));
     return false;
   }
@@ -60,15 +65,17 @@ export function createFriendActions(
   }
 
   return {
-    /** Returns whether it succeeded. Six characters are tried as a party code first, then as a username. */
+    /** Returns whether it succeeded. What looks like a code is tried as one first, then as a username. */
     async add(text: string): Promise<boolean> {
       const input = classifyFriendInput(text);
       const context = friendRequestContext(text);
-      if (input.kind !== 'party') return requestWithinLimit(friendRequestBody(input), context);
+      const name = text.trim();
+      if (input.kind !== 'party')
+        return requestWithinLimit(friendRequestBody(input), context, input.kind === 'code' ? name : undefined);
       return join(input.code).catch((joinError) => {
         const noParty = () => joinFailed(joinError, undefined, context);
         if (describeFriendsFailure(joinError).network) return noParty();
-        return request({ username: text.trim() }).catch((error) =>
+        return request({ username: name }).catch((error) =>
           describeFriendsFailure(error).status === 404 ? noParty() : requestFailed(error, context),
         );
       });

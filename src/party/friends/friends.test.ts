@@ -114,6 +114,16 @@ test.each([
   expect(happened).toEqual(expected);
 });
 
+test('a name that looks like a friend code is found if nobody has that code', async () => {
+  const post = vi.fn(async (_path: string, { friendCode }: { friendCode?: string }) => {
+    if (friendCode) throw { response: { status: 404 } };
+  });
+  const party = { getState: () => ({ friends: [] }) };
+  const services = { party, api: { post }, showDialog() {} } as unknown as FriendsServices;
+  expect(await createFriendActions(services, async () => {}).add(' samantha ')).toBe(true);
+  expect(post.mock.calls.map(([, body]) => body)).toEqual([{ friendCode: 'SAMANTHA' }, { username: 'samantha' }]);
+});
+
 test.each([
   ['that is over disappears', () => Promise.reject(noParty), ["Couldn't rejoin", 'cleared']],
   ['stays when there is no network', () => Promise.reject({ network: true }), ["Couldn't rejoin"]],
