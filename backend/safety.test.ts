@@ -46,10 +46,10 @@ test('the password page sends three codes and then waits, whether the address ha
   expect((await postForm('/sites/password', { email, code, password: 'Another1x' })).status).toBe(200);
 });
 
-test('a double click confirms a new password, and its code may be typed in lower case and groups', async () => {
+test('a double click confirms a new password, and its code may be typed in groups or with its line', async () => {
   const { email } = await client.createAccount();
   await postForm('/sites/password/code', { email });
-  const code = (await client.lastCode(email)).toLowerCase().replace(/^..../, '$& - ');
+  const code = `The code is ${(await client.lastCode(email)).toLowerCase().replace(/^..../, '$& - ')}`;
   const press = async () => (await postForm('/sites/password', { email, code, password: 'Another1x' })).status;
   expect(await Promise.all([press(), press()])).toEqual([200, 200]);
   expect(await press()).toBe(200);

@@ -16,6 +16,7 @@ export type SendMail = (mail: { to: string; code: string }) => void;
 const CODE_LIFE_MS = 15 * 60_000;
 const BETWEEN_CODES_MS = 60_000;
 const MAX_PASSWORD_CODES = 20;
+const PASSWORD_CODE_LENGTH = 8;
 /**
  * Limits wrong codes per network address, since each new account, and each new code, brings further tries. The limit is
  * high enough for the typing errors of a family, which shares one address.
@@ -80,15 +81,15 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
       const sent = passwordCodes.of(accountId);
       for (const [code, sentAt] of [...sent]) if (isOld(sentAt)) passwordCodes.delete(accountId, code);
       const latest = [...sent.keys()].at(-1);
-      const code = latest && sent.size >= MAX_PASSWORD_CODES ? latest : randomCode(8);
+      const code = latest && sent.size >= MAX_PASSWORD_CODES ? latest : randomCode(PASSWORD_CODE_LENGTH);
       // Sending a code again renews its validity.
       passwordCodes.set(accountId, code, clock.now());
       sendMail({ to, code });
     },
 
     redeemForPassword(accountId: string, typed: string) {
-      // Users may type the code in lower case and in groups.
-      const code = typed.toUpperCase().replace(/[\s-]/g, '');
+      // Users may type the code in lower case and in groups, or paste the line that ends with it.
+      const code = typed.toUpperCase().replace(/[\s-]/g, '').slice(-PASSWORD_CODE_LENGTH);
       const sentAt = passwordCodes.get(accountId, code);
       if (sentAt === undefined || isOld(sentAt)) throw httpError(400, 'invalidOrExpiredVerificationCode');
       for (const sent of [...passwordCodes.of(accountId).keys()]) passwordCodes.delete(accountId, sent);

@@ -14,9 +14,9 @@ function valueOfDigit(digit: string): number {
   return (at - first) % 10;
 }
 
-/** Removes dashes and spaces, and converts the digits of other scripts. */
+/** Keeps only digits, but none of an email address, and converts those of other scripts. */
 export const cleanVerificationCode = (text: string): string =>
-  (text.match(/\p{Nd}/gu) ?? []).map(valueOfDigit).join('').slice(0, VERIFICATION_CODE_LENGTH);
+  (text.replace(/\S+@\S+/, '').match(/\p{Nd}/gu) ?? []).map(valueOfDigit).join('').slice(0, VERIFICATION_CODE_LENGTH);
 
 /** The code field's text. Other scripts aren't converted while typing: input methods would then repeat the text. */
 export const codeFieldValue = (text: string): string => (/[^ -~]/.test(text) ? text : cleanVerificationCode(text));

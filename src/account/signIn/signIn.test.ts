@@ -79,7 +79,8 @@ test.each([
 });
 
 test('a code is found in what was pasted', () => {
-  for (const typed of [' 534-07 89', '５３４０７８', '٥٣٤٠٧٨']) expect(cleanVerificationCode(typed)).toBe('534078');
+  for (const typed of [' 534-07 89', '５３４０７８', '٥٣٤٠٧٨', 'The code for ada88@163.com is 534078'])
+    expect(cleanVerificationCode(typed)).toBe('534078');
 });
 
 test.each([
