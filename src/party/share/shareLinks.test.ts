@@ -34,6 +34,10 @@ test.each([
   ['Add me on Kinzo: https://kinzo.example/add/ABCD2345 (friend code ABCD2345)', undefined, 'ABCD2345'],
   ['Add me on Kinzo: https://kinzo.example/add/ABCD2345 (friend code ABCD2345)', 'party', undefined],
   ['ABC123', 'party', undefined],
+  ['Code: BN3C-B3N7', undefined, 'BN3CB3N7'],
+  ['Hey, my code is bn3cb3n7.', undefined, 'BN3CB3N7'],
+  ['code 3M4Y7A', 'party', '3M4Y7A'],
+  ['code.margaret', undefined, undefined],
 ] as const)('the message %s, pasted where a code of the kind %s belongs, leaves %s', (text, kind, code) =>
   expect(codeInMessage(text, kind)).toBe(code),
 );

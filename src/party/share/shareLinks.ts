@@ -3,7 +3,7 @@ import { trimmedOrNull } from '#/feedback/externalData';
 import { t } from '#/i18n/messages';
 import { launchSetting } from '#/platform/launch';
 import { pageOrigin } from '#/platform/launchLink';
-import { formatFriendCode, isValidFriendCode, normalizeFriendCode } from '../rules/friendCodes';
+import { formatFriendCode, isValidFriendCode, normalizeFriendCode, PARTY_CODE_LENGTH } from '../rules/friendCodes';
 
 const SHARE_ORIGIN = (launchSetting('SHARE_ORIGIN') ?? pageOrigin()).replace(/\/+$/, '');
 
@@ -74,13 +74,17 @@ export function findShareLinkInText(text: MaybeText): ShareLink | null {
   return null;
 }
 
+/** Matches "Code: ABCD-2345" and "my code is abc234", but no name, since names have neither spaces nor colons. */
+const AFTER_WORD_CODE = /code(?: is)?[\s:]\W*([a-z\d]{4}\W?[a-z\d]{4}|[a-z\d]{6})(?![\w-])/i;
+
 /**
  * Finds the code in a message that was pasted as a whole. Accepts links of any host, such as a friend's own Kinzo
  * server, since a typed code needs no host either.
  */
-export function codeInMessage(text: string, kind?: ShareLink['kind']): string | undefined {
+export function codeInMessage(text: string, kind?: 'party'): string | undefined {
   const link = findShareLinkInText(text.replace(/https?:\/\/[^\s/]+\//gi, 'kinzo://'));
-  return link && (kind ?? link.kind) === link.kind ? link.code : undefined;
+  const code = link?.code ?? normalizeFriendCode(AFTER_WORD_CODE.exec(text)?.[1]);
+  return code && (!kind || code.length === PARTY_CODE_LENGTH) ? code : undefined;
 }
 
 /** Normalizes the input of a party code field, which may be a pasted message or a code written in groups. */
