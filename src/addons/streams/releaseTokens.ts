@@ -46,14 +46,14 @@ const BEFORE_NAME = `(?:www\\.\\S+\\s)?(?:\\[[^\\]\\n]*\\]|(?:\\d{4}|s\\d+${GAP}
 const AFTER_COUNT = `[\\d.,]* *(?:${UNIT}|seed|peer|👤|👥|🌱)`;
 
 /**
- * Removes the film's name at the start of lines: "The Italian Clockmaker" doesn't mean that the audio is Italian.
- * Elsewhere, the name may be part of another term, such as "Ray" in "Blu-Ray".
+ * Removes the film's name at the start of lines, and after a slash: "The Italian Clockmaker" doesn't mean that the audio
+ * is Italian. Elsewhere, the name may be part of another term, such as "Ray" in "Blu-Ray".
  */
 function withoutName(text: string, filmName: string): string {
   const words = filmName.match(/[\p{L}\p{N}]+/gu);
   if (!words) return text;
   const name = words.join(`${GAP}*`);
-  return text.replace(new RegExp(`^(${BEFORE_NAME})${name}(?![\\p{L}\\p{N}]|${AFTER_COUNT})`, 'gimu'), '$1');
+  return text.replace(new RegExp(`((?:^|/)${BEFORE_NAME})${name}(?![\\p{L}\\p{N}]|${AFTER_COUNT})`, 'gimu'), '$1');
 }
 
 /** Removes the names of the film or episode that the stream was found for. */

@@ -126,6 +126,7 @@ describe('the order of the list', () => {
     ['9', '9 👤 1.9 GB', { seeds: '9', fileSize: '1.9 GB' }],
     ['Ray', '📄 Ray.2004.Blu-Ray.mkv', { source: 'BluRay' }],
     ['Cam', '[Group] Cam - 2018 (WEB-DL)', { source: 'WEB-DL', isJunk: false }],
+    ['Cam', 'Cam (2018)/Cam.2018.WEB-DL.mkv', { source: 'WEB-DL', isJunk: false }],
     ['Cam', 'www.site.test - Cam (2018) WEB-DL', { source: 'WEB-DL', isJunk: false }],
   ])('what is found for "%s" is read as a person would: %s', (film, title, info) => {
     expect(getParsedStreamInfo({ title, foundFor: [film] })).toMatchObject(info);
