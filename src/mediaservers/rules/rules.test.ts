@@ -23,6 +23,7 @@ test.each([
   ['192.168.1.20:8096/web/index.html#!/home', 'http://192.168.1.20:8096'],
   ['100.64.3.4:8096', 'http://100.64.3.4:8096'],
   ['NAS:8096', 'http://nas:8096'],
+  [' “NAS : 8096”', 'http://nas:8096'],
   ['nas.fritz.box:8096', 'http://nas.fritz.box:8096'],
   ['Media.Example.org/Films/web/?a=1', 'https://media.example.org/Films'],
   ['HTTP://[FE80::1]:8096/emby/', 'http://[fe80::1]:8096'],

@@ -37,7 +37,8 @@ const isLabel = (label: string) => label !== '' && !label.startsWith('-') && !la
 
 /** Returns the server's base address for user input, which may be the URL of its web page. */
 export function normalizeAddress(input: string, flavor?: MediaServerFlavor): NormalizedAddress {
-  const text = input.trim();
+  // Pasted addresses may have quotes around them, and typed ones a space beside a colon.
+  const text = input.replace(/["“”]|\s*(:)\s*/g, '$1').trim();
   if (text === '') return { ok: false, error: 'EMPTY' };
   const [, typedScheme, typedHost, port, typedPath = ''] = (!/\s/.test(text) && TYPED_ADDRESS.exec(text)) || [];
   const host = typedHost?.toLowerCase() ?? '';

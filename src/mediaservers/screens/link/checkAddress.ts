@@ -38,6 +38,12 @@ export async function checkAddress(
   const away = outside?.url;
   let reachedAt = home.url;
   let found = await detectServer(reachedAt);
+  // If no scheme was typed, https is only a guess, and the server may not have it.
+  if ('error' in found && home.url.startsWith('https:') && !text.includes('://')) {
+    const plain = home.url.replace('https:', 'http:');
+    const second = await detectServer(plain);
+    if (!('error' in second)) [home.url, reachedAt, found] = [plain, plain, second];
+  }
   // Tries the away address if the home address fails or, in another network, leads to a different server.
   if (away && ('error' in found || isAnother(found.serverId))) {
     const second = await detectServer(away);

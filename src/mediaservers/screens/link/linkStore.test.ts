@@ -138,6 +138,17 @@ test('plain http over the internet needs a confirmation until it is accepted, an
 });
 
 test.each([
+  ['media.example.com', PLAIN],
+  [AWAY, undefined],
+])('a server without https, typed as %s, is found at %s, after the same question', async (typed, address) => {
+  const confirmPlainHttp = vi.fn(async () => true);
+  const detectServer: LinkServices['detectServer'] = async (asked) =>
+    asked === PLAIN ? answering('s1') : { error: 'OFFLINE' };
+  expect((await setUp(undefined, { detectServer, confirmPlainHttp }).reach(typed))?.address).toBe(address);
+  expect(confirmPlainHttp).toHaveBeenCalledTimes(address ? 1 : 0);
+});
+
+test.each([
   [new MediaServerError('NOT_FOUND', 404), 3000],
   [new MediaServerError('STARTING', 503), 300_000],
   [new MediaServerError('OFFLINE'), 300_000],
