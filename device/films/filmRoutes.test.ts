@@ -11,7 +11,14 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { findProgram } from '../../server/findProgram.mjs';
 import { startTestCompanion } from '../testCompanion';
 import { Film } from './film';
-import { FEED_FRAME, FEED_HEAD_BYTES, type FilmOpened, type FilmRequest, type FilmTraffic } from './wire';
+import {
+  FEED_FRAME,
+  FEED_HEAD_BYTES,
+  type FilmOpened,
+  type FilmRequest,
+  type FilmTraffic,
+  SUBTITLE_ATTEMPT,
+} from './wire';
 
 const { origin, home, ask, startHost, stop } = await startTestCompanion();
 afterAll(stop);
@@ -388,22 +395,27 @@ test.each([
 });
 
 test.each([
-  ['is missing', 404, '1.vtt', [200, 200]],
-  ['fails twice', 500, '1.vtt', [500, 200]],
-  ['loses its connection twice', 0, '1.vtt', [502, 200]],
-  ['is missing', 404, '1.ts', [404, 404]],
-  ['fails twice', 500, '1.ts', [500, 500]],
-])('a segment that %s (%i) counts as empty only in subtitles: %s', async (_what, status, name, expected) => {
+  ['subtitle', 404, [200, 200, 200, 200, 200, 200]],
+  ['subtitle', 500, [500, 200, 500, 200, 500, 500]],
+  ['subtitle', 0, [502, 200, 502, 200, 502, 502]],
+  ['video', 404, [404, 404, 404, 404, 404, 404]],
+  ['video', 500, [500, 500, 500, 500, 500, 500]],
+])('when every %s segment fails (%i), the player receives %j', async (kind, status, expected) => {
   const host = await startHost(({ url }, response) => {
-    if (url === '/film.m3u8') response.end(`#EXTM3U\n#EXTINF:4,\n/${name}\n`);
+    if (url === '/film.m3u8') response.end('#EXTM3U\n#EXTINF:4,\n/1.vtt\n');
     else if (status === 0) response.destroy();
     else response.writeHead(status).end();
   });
   const playlist = await (await fetch(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true }))).text();
   const [segment] = playlist.match(/^\/film.*$/m)!;
-  const responses = [await fetch(origin + segment), await fetch(origin + segment)];
-  expect(responses.map((response) => response.status)).toEqual(expected);
-  expect(await responses[1]!.text()).toBe(expected[1] === 200 ? 'WEBVTT\n' : '');
+  const statuses: number[] = [];
+  for (const attempt of ['0', '1', '0', '1', '0', '1']) {
+    const headers: HeadersInit = kind === 'subtitle' ? { [SUBTITLE_ATTEMPT]: attempt } : {};
+    const response = await fetch(origin + segment, { headers });
+    statuses.push(response.status);
+    expect(await response.text()).toBe(response.ok ? 'WEBVTT\n' : '');
+  }
+  expect(statuses).toEqual(expected);
 });
 
 test('segments are requested with the cookies that their playlist has set', async () => {

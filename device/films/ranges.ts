@@ -8,7 +8,7 @@ import type { Film } from './film';
 import { isRequestedRange, peek, type RangeRequest, requestRange, sendRequest } from './filmHost';
 import { MAX_PLAYLIST_BYTES, PLAYLIST_HEAD_BYTES, playlistKind, withPlaylistMark } from './playlists/playlists';
 import { toWholeFileFailure, type WholeFileFailure } from './wholeFile';
-import type { FilmFailure } from './wire';
+import { type FilmFailure, SUBTITLE_ATTEMPT } from './wire';
 
 /** The retries take eight seconds in total, which the player's buffer covers. */
 const MAX_RETRIES = 5;
@@ -20,6 +20,11 @@ const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
 /** Status sent to the player if the host returns a media file instead of a playlist, or the other way round. */
 const WRONG_KIND = 415;
+/**
+ * How many subtitle segments in a row may fail before the player gives the subtitles up. It loads little more of the film
+ * than of them, so the film would stand still for each.
+ */
+const MAX_LOST_SUBTITLES = 2;
 const emptySubtitle = () => new Response('WEBVTT\n', { headers: { 'content-type': 'text/vtt' } });
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
 
@@ -28,14 +33,20 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   const { address, mark } = request;
   if (mark && film.playlists.isTooLarge) return new Response(null, { status: WRONG_KIND });
   const isFilm = film.isOwn(address);
-  const isSubtitle = !mark && /\.(web)?vtt$/i.test(new URL(address).pathname);
-  const hasFailed = film.traffic.hasFailed(address);
+  const subtitleAttempt = context.req.header(SUBTITLE_ATTEMPT);
+  // ffmpeg doesn't say what it requests.
+  const isSubtitle = request.isForProgram
+    ? /\.(web)?vtt$/i.test(new URL(address).pathname)
+    : subtitleAttempt !== undefined;
   const began = performance.now();
   const note = (failure: Partial<FilmFailure>) => {
     film.traffic.fail(address, { ...failure, isFilm, loadMs: Math.round(performance.now() - began) });
   };
-  // Without a subtitle segment, Shaka Player would load no later ones either. Its last retry therefore never fails.
-  const refuse = (status: number) => (isSubtitle && hasFailed ? emptySubtitle() : new Response(null, { status }));
+  // Without a subtitle segment, Shaka Player would load no later ones either. So its retry doesn't fail.
+  const refuse = (status: number) =>
+    Number(subtitleAttempt) > 0 && film.lostSubtitles++ < MAX_LOST_SUBTITLES
+      ? emptySubtitle()
+      : new Response(null, { status });
   const lost = (error: unknown) => {
     const { reason, message } = toWholeFileFailure(error);
     if (!request.signal.aborted) note({ cause: reason, message });
@@ -72,6 +83,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     return refuse(status);
   }
   film.traffic.succeed(address);
+  if (isSubtitle) film.lostSubtitles = 0;
   if (isFilm) film.hasBegun = true;
   if (isFilm && headers['content-length']) film.traffic.hasLength = true;
   // A web page in place of a film could otherwise run scripts in Kinzo's origin if somebody opened it.

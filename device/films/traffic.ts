@@ -49,11 +49,6 @@ export class TrafficMeter {
     if (this.failed?.address === address) this.failed = undefined;
   }
 
-  /** Whether the last failure was that of `address`. */
-  hasFailed(address: string): boolean {
-    return this.failed?.address === address;
-  }
-
   /** Whether no data has arrived since the last failure. */
   get isCutOff(): boolean {
     return this.failed !== undefined && (this.lastAt ?? 0) <= this.failed.at;

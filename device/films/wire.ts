@@ -14,6 +14,12 @@ export interface FilmRequest {
   isListedAsFilm?: boolean;
 }
 
+/**
+ * The page sends this header with requests for WebVTT segments: "0" with the first one, "1" with the only retry. Names
+ * don't tell, since some hosts also name video segments ".vtt".
+ */
+export const SUBTITLE_ATTEMPT = 'x-subtitle-attempt';
+
 /** Download statistics of a film, for progress and failure reports. */
 export interface FilmTraffic {
   bytes: number;

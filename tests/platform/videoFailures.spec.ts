@@ -53,9 +53,13 @@ for (const [path, format] of [
   });
 }
 
-for (const playlist of ['master.m3u8', 'film.mpd']) {
-  test(`${playlist} plays on if its subtitle is missing, and buffers as much`, async ({ player, films }) => {
-    const props = await open(player, films, 'exo', `textless/${playlist}`);
+for (const [engine, playlist] of [
+  ['exo', 'master.m3u8'],
+  ['exo', 'film.mpd'],
+  ['mpv', 'film.mpd'],
+] as const) {
+  test(`${engine} plays ${playlist} on if its subtitle is missing, and buffers as much`, async ({ player, films }) => {
+    const props = await open(player, films, engine, `textless/${playlist}`);
     await expectPlayingAfter(player, 4);
     await setProps(player, props, { paused: true });
     await expect

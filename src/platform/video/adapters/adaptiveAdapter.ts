@@ -1,5 +1,5 @@
 import type shaka from 'shaka-player/dist/shaka-player.compiled-es2021.js';
-import { omitEmpty } from '../../../../device/films/wire';
+import { omitEmpty, SUBTITLE_ATTEMPT } from '../../../../device/films/wire';
 import { CueList } from '../cues';
 import {
   connectionFailure,
@@ -84,6 +84,9 @@ export function playAdaptive(
         },
       },
       textDisplayFactory: (_player: unknown) => displayer(),
+    });
+    own.getNetworkingEngine()?.registerRequestFilter((_type, request, context) => {
+      if (context?.stream?.mimeType === 'text/vtt') request.headers[SUBTITLE_ATTEMPT] = String(request.attempt);
     });
     own.addEventListener('error', (event) => reportFailure((event as unknown as { detail: shaka.util.Error }).detail));
     own.addEventListener('buffering', (event) => {
