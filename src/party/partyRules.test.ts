@@ -163,4 +163,5 @@ test.each([
 ])('with the add-on %s, the poster %s is %s for others', (link, poster, outcome) => {
   const shown = shareablePoster({ imdbId: 'own:1', poster }, ['https://b.test', link]);
   expect(shown).toBe(outcome === 'kept' ? poster : undefined);
+  expect(shareablePoster({ imdbId: 'tt0000001', poster }, [])).toContain('/tt0000001/');
 });

@@ -23,10 +23,12 @@ function possibleKeys(address: string): string[] {
 }
 
 /**
- * Returns the poster to share with friends and party members. If its URL contains the user's add-on key, it is replaced
- * by the public poster, if there is one.
+ * Returns the poster to share with friends and party members: the public one, since the URL of any other may contain the
+ * key of an add-on or a poster service. Without a public one, `poster` is shared if none of the user's add-on links
+ * contains a part of its URL.
  */
 export function shareablePoster({ imdbId, poster }: Pictured, addonLinks: readonly string[]): string | undefined {
   const keys = new Set(addonLinks.flatMap(possibleKeys));
-  return poster && possibleKeys(poster).some((part) => keys.has(part)) ? getPosterUrl({ imdbId }) : poster;
+  const isKeyed = !!poster && possibleKeys(poster).some((part) => keys.has(part));
+  return getPosterUrl({ imdbId }) ?? (isKeyed ? undefined : poster);
 }
