@@ -24,7 +24,7 @@ test('a report keeps its text after a failed submission, and its fix is announce
   const picture = await page.screenshot();
   await openFeedback(page, /^Send feedback/);
   await page.getByRole('textbox', { name: 'Title' }).fill('Subtitles drift');
-  await page.getByRole('textbox', { name: 'Details' }).fill('They run late after a seek.');
+  await page.getByRole('textbox', { name: 'Details' }).pressSequentially('They run late\nafter a seek.');
   const chooser = page.waitForEvent('filechooser');
   await button(page, 'Add a screenshot').click();
   await (await chooser).setFiles({ name: 'screen.png', mimeType: 'image/png', buffer: picture });
@@ -44,7 +44,7 @@ test('a report keeps its text after a failed submission, and its fix is announce
   const { sent } = report!;
   expect(report!.picture.name).toMatch(/\.jpeg$/);
   expect(sent).toMatchObject({
-    text: 'They run late after a seek.',
+    text: 'They run late\nafter a seek.',
     breadcrumbs: expect.arrayContaining(['screen Home']),
   });
   expect(JSON.stringify(sent)).not.toMatch(/https?:|127\.0\.0\.1/);
@@ -128,6 +128,12 @@ test('unread replies are counted, and the form says that ideas are public', asyn
   await button(page, /^Send feedback/).click();
   await page.getByRole('radio', { name: 'Idea' }).click();
   await expect(page.getByText(/^Ideas are public/)).toBeVisible();
+  await press(page, 'More');
+  const email = page.getByRole('textbox', { name: /^Email/ });
+  await email.fill('me@example');
+  await press(page, 'More');
+  await email.pressSequentially('.org');
+  await expect(email).toHaveValue('me@example.org');
 });
 
 const NOTES = '## New\n- [new][player] Faster start\n## Fixed\n- Subtitles stay in place';

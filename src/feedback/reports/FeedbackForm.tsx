@@ -52,9 +52,9 @@ export function FeedbackForm({ request }: { request: FeedbackFormRequest | null 
 function Fields({ request }: { request: FeedbackFormRequest }) {
   const styles = useThemedStyles(feedbackStyles);
   const { draft, touched, whatWeSendOpen, moreOpen, phase, error } = useStore(formStore);
-  const showsMore =
-    moreOpen ||
-    (['creditName', 'contact'] as const).some((field) => touched.includes(field) && fieldProblem(draft, field));
+  const hasErrorInMore = (['creditName', 'contact'] as const).some(
+    (field) => touched.includes(field) && fieldProblem(draft, field),
+  );
   return (
     <View style={styles.column}>
       <SegmentedPills
@@ -109,11 +109,11 @@ function Fields({ request }: { request: FeedbackFormRequest }) {
       )}
       <Expander
         label={t('More')}
-        isOpen={showsMore}
-        onPress={() => formStore.setState({ moreOpen: !moreOpen })}
+        isOpen={moreOpen}
+        onPress={() => formStore.setState({ moreOpen: !moreOpen || hasErrorInMore })}
         style={[styles.ruled, { paddingTop: spacing.md }]}
       />
-      {showsMore && (
+      {moreOpen && (
         <>
           <DraftField
             field="creditName"

@@ -18,7 +18,7 @@ export interface FormFieldProps extends Omit<ComponentProps<typeof TextInput>, '
 
 export const FIELD_HEIGHT = 52;
 
-/** A single-line text field for forms. Keeps focus on Enter, so that rejected input can be corrected at once. */
+/** A text field for forms. A single-line one keeps focus on Enter, so that rejected input can be corrected at once. */
 export function FormField({
   label,
   icon: FieldIcon,
@@ -37,7 +37,7 @@ export function FormField({
     <View style={styles.frame}>
       <TextInput
         aria-label={label}
-        submitBehavior="submit"
+        submitBehavior={field.multiline ? 'newline' : 'submit'}
         {...field}
         placeholder={label}
         placeholderTextColor={field.placeholderTextColor ?? textSecondary}
