@@ -44,12 +44,14 @@ describe('a file that the first engine cannot play', () => {
     const { world, pass, state } = scriptedPlayback({ sourceInfo: FOURTH_PICK_OF_APP }, ({ engine }) =>
       engine === 'exo' ? NO_DECODER : { errorCode: 'ODD', errorString: 'odd' },
     );
+    world.diagnosis = 'http';
     await pass(2);
     expect(state().error).toBeNull();
     await pass(1);
     expect(state().error).toMatchObject({
       next: 'shownNoneLeft',
       message: 'This source could not be opened. No other source could play it, pick one from the list.',
+      reportable: true,
     });
     expect(world.screenHolds).toBe(0);
     expect(world.reports).toMatchObject([

@@ -102,7 +102,8 @@ export function createFinalErrorHandler(engine: EngineContext, reports: Playback
     const found = await diagnose(addonId, url);
     if (!found || shown.next === 'markedInList' || !isCurrent() || engine.state.error !== shown) return;
     const message = playerErrorText(morePrecise(kind, found), shown.next);
-    engine.change({ error: { ...shown, message, reportable: false } });
+    // 'http' only means that the add-on responds, so the viewer can still report the error.
+    engine.change({ error: { ...shown, message, reportable: found === 'http' && shown.reportable } });
   }
 
   function kindOf({ error, category, telemetryType }: Failure, bothEnginesFailed: boolean): PlayerErrorKind {
