@@ -116,5 +116,6 @@ test('Pindle is linked on its own page, says when it must be linked again, and c
   await page.getByRole('switch', { name: 'Sync', exact: true }).click();
   await expect(page.getByText('Paused')).toBeVisible();
   await openLibrary(page, 'Pindle');
+  await expect(page.getByRole('heading', { name: 'Paused' })).toBeVisible();
   await expect(titleRows(page)).toHaveCount(0);
 });

@@ -3,6 +3,8 @@ import { StyleSheet, View } from 'react-native';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import { message, t } from '#/i18n/messages';
 import type { LibraryItem } from '#/library/items/libraryItem';
+import { useLibrary } from '#/library/LibraryProvider';
+import { isLibraryEntry } from '#/library/titles/libraryRows';
 import { shareFile } from '#/platform/input/share';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
@@ -58,6 +60,8 @@ function SavedHeading() {
 export function KinzoPane({ library, snow }: { library: KinzoLibrary; snow: ReturnType<typeof useSnowScroll> }) {
   const { rows, continueWatching, episodeSignals, isComplete } = library;
   const [menuOf, setMenuOf] = useState<LibraryItem | null>(null);
+  const hasSavedTitles = useLibrary((state) => state.library.some(isLibraryEntry));
+  const showsSavedTitles = rows.length > 0 || (hasSavedTitles && continueWatching.length > 0);
   return (
     <PaneScroll snow={snow}>
       <SavedHeading />
@@ -74,7 +78,7 @@ export function KinzoPane({ library, snow }: { library: KinzoLibrary; snow: Retu
         />
       ))}
       {!isComplete && rows.length + continueWatching.length === 0 && <LibraryRowsSkeleton label={t('Loading')} />}
-      {isComplete && rows.length === 0 && (
+      {isComplete && !showsSavedTitles && (
         <View style={styles.notice}>
           <ScreenNotice
             plain

@@ -77,15 +77,20 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
     return <LibraryRowsSkeleton label={t('Loading your {name} library', { name })} />;
   }
   if (!isLinked) {
+    const isPaused = status?.connected && !status.enabled;
     return (
       <ScreenNotice
         plain
         icon={Film}
-        title={t('Not connected to {name}', { name })}
-        text={t('Connect {name} for this profile in Settings to see its {dataNoun} here.', {
-          name,
-          dataNoun: copy.dataNoun(),
-        })}
+        title={isPaused ? t('Paused') : t('Not connected to {name}', { name })}
+        text={
+          isPaused
+            ? t('Two-way sync with {name}.', { name })
+            : t('Connect {name} for this profile in Settings to see its {dataNoun} here.', {
+                name,
+                dataNoun: copy.dataNoun(),
+              })
+        }
       >
         <NimboButton
           label={t('Open Connections')}
