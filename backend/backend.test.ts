@@ -138,6 +138,7 @@ test('each error response names its reason', async () => {
       'seriesHistoryRequiresSeasonAndEpisode',
     ],
     [main, 'GET', '/user/history/export?format=doc', undefined, 400, 'unsupportedExportFormatUseCsvJson'],
+    [main, 'GET', '/user/history/export?format=mal', undefined, 404, 'noAnimeForMyAnimeList'],
   ];
   for (const [device, method, path, body, status, key] of cases) {
     const response = await device.call(method, path, body);

@@ -1,3 +1,4 @@
+import { httpError } from '../http/httpError';
 import { type HistoryRow, isWatched } from './historyRow';
 import type { LibraryRow } from './library';
 
@@ -57,6 +58,7 @@ function toMal({ history }: Watched): string {
     entry.episodes.add(episode);
     anime.set(id, entry);
   }
+  if (anime.size === 0) throw httpError(404, 'noAnimeForMyAnimeList');
   const entries = [...anime].map(
     ([id, { title, episodes }]) => `  <anime>
     <series_animedb_id>${xml(id)}</series_animedb_id>

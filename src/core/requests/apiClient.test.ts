@@ -272,9 +272,10 @@ test('errors are localized, and a 404 for the active profile is reported', async
   });
   await tokenStore.setTokens(tokens('a'));
   storage.setItem('activeProfileId', 'p1');
-  await expect(client.get('/user/history', { headers: { 'X-Profile-Id': 'p2' } })).rejects.toMatchObject({
-    response: { data: { error: 'Profile not found' } },
-  });
+  for (const read of [client.get, client.getText])
+    await expect(read('/user/history', { headers: { 'X-Profile-Id': 'p2' } })).rejects.toMatchObject({
+      response: { data: { error: 'Profile not found' } },
+    });
   await expect(client.get('/user/history', { params: { profileId: 'p2' } })).rejects.toBeInstanceOf(RequestFailure);
   await expect(client.delete('/profiles/p2', { namesProfile: true })).rejects.toBeInstanceOf(RequestFailure);
   expect(onProfileGone).not.toHaveBeenCalled();

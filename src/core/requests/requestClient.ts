@@ -9,7 +9,7 @@ export interface RequestOptions {
   /** In milliseconds. */
   timeout?: number;
   signal?: AbortSignal;
-  /** "text" returns the body unparsed. */
+  /** "text" returns the body unparsed, except that of an error. */
   responseType?: 'json' | 'text';
   /** Error statuses don't throw. */
   acceptAnyStatus?: boolean;
@@ -95,7 +95,7 @@ function addressOf(baseURL: string, url: string, params: RequestOptions['params'
 
 function readBody(response: HttpResponse, responseType: RequestOptions['responseType']): unknown {
   const text = response.text();
-  if (responseType === 'text') return text;
+  if (responseType === 'text' && response.status < 400) return text;
   try {
     return JSON.parse(text);
   } catch {
