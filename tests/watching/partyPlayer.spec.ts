@@ -76,6 +76,9 @@ test('two people with different engines start, pause, seek and chat together, an
   await expectAccessible(anna.page);
   for (const { page } of [anna, ben]) await page.keyboard.press('Escape');
 
+  // Escape closes the reactions, and doesn't ask whether to end the party.
+  await pressControl(anna.page, 'Send a reaction');
+  await anna.page.keyboard.press('Escape');
   await pressControl(anna.page, 'Play');
   await expectAllPlaying(anna, ben);
   const { time } = await videoState(anna.page);

@@ -25,6 +25,7 @@ import {
   Smile,
   Sources,
 } from '#/ui/icons/icons';
+import { useBackStep } from '#/ui/navigation/useBackStep';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { isPartyGuest, playsWithParty } from '../party/partyRole';
@@ -171,31 +172,36 @@ function Utilities({ playback, controls, hasEpisodes }: Pick<BottomBarProps, 'pl
 }
 
 function Reactions() {
-  const styles = useThemedStyles(themedStyles);
-  const emitReaction = useWatchParty((party) => party.emitReaction);
-  const isNarrow = useIsNarrow();
   const [open, setOpen] = useState(false);
   return (
     <>
       <ControlButton label={t('Send a reaction')} icon={Smile} expanded={open} onPress={() => setOpen(!open)} />
-      {open && (
-        <View style={[styles.palette, isNarrow ? styles.aboveBothLines : styles.aboveLine]}>
-          {REACTION_EMOTES.map((emote) => (
-            <NimboPressable
-              key={emote}
-              role="button"
-              onPress={() => {
-                emitReaction(emote);
-                setOpen(false);
-              }}
-              style={styles.emote}
-            >
-              <Text style={styles.emoteText}>{emote}</Text>
-            </NimboPressable>
-          ))}
-        </View>
-      )}
+      {open && <Palette onClose={() => setOpen(false)} />}
     </>
+  );
+}
+
+function Palette({ onClose }: { onClose: () => void }) {
+  const styles = useThemedStyles(themedStyles);
+  const emitReaction = useWatchParty((party) => party.emitReaction);
+  const isNarrow = useIsNarrow();
+  useBackStep({ has: () => true, run: onClose });
+  return (
+    <View style={[styles.palette, isNarrow ? styles.aboveBothLines : styles.aboveLine]}>
+      {REACTION_EMOTES.map((emote) => (
+        <NimboPressable
+          key={emote}
+          role="button"
+          onPress={() => {
+            emitReaction(emote);
+            onClose();
+          }}
+          style={styles.emote}
+        >
+          <Text style={styles.emoteText}>{emote}</Text>
+        </NimboPressable>
+      ))}
+    </View>
   );
 }
 

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { BackPress } from '#/platform/input/back';
 import { addBackStep, handleBackPress } from './back';
 
@@ -45,6 +45,13 @@ test('back closes what is open from the top down, leads over Home and asks befor
   expect([handleBackPress('button'), handleBackPress('button'), app.toasts.length]).toEqual([true, true, 3]);
   vi.advanceTimersByTime(2000);
   expect(handleBackPress('button')).toBe(false);
+});
+
+test('back first undoes the newest of a screen’s steps', () => {
+  const run = vi.fn();
+  onTestFinished(addBackStep({ has: () => true, run }));
+  app.overlays = 0;
+  expect([press('button'), run.mock.calls.length]).toEqual([[true, 0, 'ember', 2, 'Search'], 1]);
 });
 
 test('Escape closes what is open, and then does nothing', () => {

@@ -13,7 +13,7 @@ export interface BackStep {
 
 const EXIT_CONFIRM_WINDOW_MS = 2000;
 
-/** Steps of the focused screen. */
+/** Steps of the focused screen, oldest first. */
 const steps = new Set<BackStep>();
 /** When "Press back again to exit" was shown, if that was the result of the last back press. */
 let askedAt: number | undefined;
@@ -24,14 +24,14 @@ export function addBackStep(step: BackStep): Unsubscribe {
 }
 
 /**
- * Closes the top overlay, else runs the screen's back step, else leaves the screen. From tabs other than Home, back
- * leads to Home, where exiting the app takes two presses. Escape never leaves a tab. Returns false to exit the app.
+ * Closes the top overlay, else runs the screen's newest back step, else leaves the screen. From tabs other than Home,
+ * back leads to Home, where exiting the app takes two presses. Escape never leaves a tab. Returns false to exit the app.
  */
 export function handleBackPress(press: BackPress): boolean {
   const wasAskedAt = askedAt;
   askedAt = undefined;
   if (closeTopOverlay()) return true;
-  const step = [...steps].find((one) => one.has());
+  const step = [...steps].findLast((one) => one.has());
   if (step) {
     step.run();
     return true;
