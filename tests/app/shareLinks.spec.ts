@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from '../backend';
 import { expect, test } from '../kinzo';
-import { enterAsGuest } from '../pages/enter';
+import { enterAsGuest, signIn } from '../pages/enter';
 
 const MEDIA = { mediaImdbId: 'tt0000001', mediaType: 'movie', mediaTitle: 'Neon Harbor' };
 
@@ -39,6 +39,7 @@ test('a guest who opens a link is asked to sign in', async ({ page }) => {
 test('Home offers a copied friend link on the first start if the clipboard may be read', async ({
   page,
   context,
+  browser,
   world,
 }) => {
   const backend = backendClient(world.backend);
@@ -49,4 +50,13 @@ test('Home offers a copied friend link on the first start if the clipboard may b
   await page.evaluate((text) => navigator.clipboard.writeText(text), `Add me: ${world.app}/add/${friendCode}.`);
   await submitSignIn(page, friend);
   await expect(page.getByText(`Add ${sender.user.username}?`)).toBeVisible();
+
+  const sendersDevice = await browser.newPage({ baseURL: world.app, permissions: ['clipboard-read'] });
+  const ownCode = sendersDevice.waitForRequest((request) => !!request.postData()?.includes('/friends/code'));
+  await signIn(sendersDevice, sender);
+  await (await ownCode).response();
+  await sendersDevice.getByRole('button', { name: 'Friends', exact: true }).click();
+  await expect(sendersDevice.getByText(/^Code: /).filter({ visible: true })).toBeVisible();
+  await expect(sendersDevice.getByRole('dialog'), 'no offer of the own link').toHaveCount(0);
+  await sendersDevice.close();
 });

@@ -3,7 +3,6 @@ import { takeLaunchLink } from '#/platform/launchLink';
 import type { DialogHost } from '#/ui/dialogs/DialogProvider';
 import { UserPlus, Users } from '#/ui/icons/icons';
 import { navigateFromAnywhere } from '#/ui/navigation/navigationRef';
-import { readFriendsSnapshot } from '../friendsCache/friendsSnapshot';
 import { clipboardOfferMemory, shareLinkService } from './shareLinkService';
 import {
   decideClipboardOffer,
@@ -60,19 +59,21 @@ async function questionFor({ kind, code }: ShareLink) {
 }
 
 /** Offers a link that the user may have copied before installing Kinzo. */
-async function offerCopiedLink({ userId, roomCode, showDialog }: Moment): Promise<void> {
+async function offerCopiedLink({ roomCode, showDialog }: Moment): Promise<void> {
   const homeChecked = clipboardOfferMemory.homeChecked();
   if (!homeChecked) clipboardOfferMemory.setHomeChecked();
   if (!shouldReadClipboard({ context: 'home', freshInstall: shareLinkService.isFreshInstall(), homeChecked })) return;
   const link = await shareLinkService.readClipboardLink();
+  if (!link) return;
+  const ownFriendCode = link.kind === 'friend' ? await shareLinkService.fetchOwnFriendCode().catch(() => null) : null;
   const isWanted = decideClipboardOffer({
     link,
     context: 'home',
     offered: clipboardOfferMemory.offered(),
-    ownFriendCode: readFriendsSnapshot(userId)?.code,
+    ownFriendCode,
     currentRoomCode: roomCode,
   });
-  if (!link || !isWanted) return;
+  if (!isWanted) return;
   clipboardOfferMemory.markOffered(link);
   const { title, message, confirm, blocked } = await questionFor(link);
   if (blocked) return;

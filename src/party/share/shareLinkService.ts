@@ -1,7 +1,7 @@
 import { profileService } from '#/account/profileService';
 import { apiClient } from '#/core/requests/apiClient';
 import { storage } from '#/core/storage';
-import { textsIn } from '#/core/values/records';
+import { asRecord, textOrNull, textsIn } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { installTimes } from '#/platform/device/deviceInfo';
 import { mayReadClipboard, readClipboard } from '#/platform/input/clipboard';
@@ -48,6 +48,7 @@ export const shareLinkService = {
     return preview && profileService.getActiveProfileIsKid() ? { ...preview, title: null } : preview;
   },
   fetchFriendPreview: (code: string) => fetchPreview('friend', code, parseFriendPreview),
+  fetchOwnFriendCode: async () => textOrNull(asRecord((await apiClient.get('/friends/code')).data.data).friendCode),
 
   /** Opens the share sheet. Without one, copies the text and shows a toast. */
   shareText(message: string, title?: string): void {

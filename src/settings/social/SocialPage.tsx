@@ -4,12 +4,12 @@ import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { useAuth } from '#/core/session/AuthProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
+import { shareLinkService } from '#/party/share/shareLinkService';
 import { AtSign, Eye, Tv, Users } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { LabelPill } from '#/ui/settingRows/LabelPill';
 import { Row } from '#/ui/settingRows/Row';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
-import { loadFriendCode } from './friendCode';
 import { AppFriendCodeRow, PrivacyRow } from './SocialRows';
 
 export function SocialPage() {
@@ -17,7 +17,7 @@ export function SocialPage() {
   const user = useAuth((state) => state.user);
   const profileId = useProfiles((state) => state.activeProfile?.id);
   const [tries, setTries] = useState(0);
-  const code = useLoaded(user && `${user.id} ${tries}`, loadFriendCode);
+  const code = useLoaded(user && `${user.id} ${tries}`, shareLinkService.fetchOwnFriendCode);
   useWhenOnline(() => {
     if (!code) setTries(tries + 1);
   });
