@@ -112,14 +112,24 @@ const TURNS = [
   'And then the telephone rings.',
 ];
 
-function overview(info: SeriesInfo, cast: CastMember[], key: string): string {
-  if (cast.length < 2)
-    return `${info.tagline} This part follows one of its travellers from the first light to the last.`;
+const JOURNEYS = [
+  'This part follows one of its travellers from the first light to the last.',
+  'This time the road ends earlier than the map says.',
+  'A single night decides who stays and who moves on.',
+  'What the summer built, one week of rain takes back.',
+  'The oldest of them shows the others a way that only she remembers.',
+  'For once there is enough of everything, and that is the trouble.',
+  'Nothing moves for hours, and then everything does.',
+];
+
+/** `count` numbers the episodes, so that neighbours differ. Each series begins at another number. */
+function overview(info: SeriesInfo, cast: CastMember[], key: string, count: number): string {
+  const next = (sentences: string[]) => sentences[count % sentences.length]!;
+  if (cast.length < 2) return `${info.tagline} ${next(JOURNEYS)}`;
   const first = seededNumber(`${key}a`, cast.length);
   const second = (first + 1 + seededNumber(`${key}b`, cast.length - 1)) % cast.length;
-  const opening = OPENINGS[seededNumber(`${key}c`, OPENINGS.length)]!;
-  const turn = TURNS[seededNumber(`${key}d`, TURNS.length)]!;
-  return `${opening.replaceAll('{a}', cast[first]!.character).replaceAll('{b}', cast[second]!.character)}. ${turn}`;
+  const opening = next(OPENINGS).replaceAll('{a}', cast[first]!.character).replaceAll('{b}', cast[second]!.character);
+  return `${opening}. ${next(TURNS)}`;
 }
 
 /**
@@ -153,7 +163,7 @@ function episodesOf(info: SeriesInfo, cast: CastMember[], now: number): Episode[
         season: season.number,
         episode: index + 1,
         name,
-        overview: overview(info, cast, key),
+        overview: overview(info, cast, key, seededNumber(info.id, 70) + season.number * 3 + index),
         released: new Date(released).toISOString(),
         runtime: info.runtime,
         rating: isOut ? Math.round((info.rating - 0.7 + seededNumber(key, 14) / 10) * 10) / 10 : 0,
