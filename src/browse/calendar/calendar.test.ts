@@ -61,7 +61,7 @@ test('episodes of one day make one row, and the stored form of a series gives th
     [3, 6, 3, 'TBA.'],
     [3, 7, 4, 'End'],
     [3, 7, 4],
-    [0, 1, 5],
+    [0, 1, 5, 'Episode #0.1'],
   );
   const agenda = buildAgenda([show], TODAY);
   expect(agenda.upcoming.flatMap(({ rows }) => rows.map((row) => [row.episodeText, row.title, row.label]))).toEqual([
