@@ -11,7 +11,7 @@ function withScheme(link: string): string {
 
 /** Characters that documents and emails put around a link. */
 const QUOTES = `"'<>“”„‘’‚«»‹›`;
-const AROUND_LINK = new RegExp(`^[\\s${QUOTES}]+|(?<![\\s${QUOTES}])[\\s${QUOTES}]+$`, 'g');
+const AROUND_LINK = new RegExp(`^[\\s${QUOTES}]+|(?<![\\s.${QUOTES}])[\\s.${QUOTES}]+$`, 'g');
 
 /** Returns the manifest's URL for any form of link to an add-on, or '' for empty input. */
 export function normalizeAddonInput(input: string | null | undefined): string {
@@ -24,7 +24,7 @@ export function normalizeAddonInput(input: string | null | undefined): string {
   const base = address
     .replace(/#.*$/s, '')
     .replace(/\/+$/, '')
-    .replace(/\/configure$/i, '')
+    .replace(/\/configure(?:\?.*)?$/is, '')
     .replace(/\/+$/, '');
   return /\/manifest\.json(?:\?.*)?$/is.test(base) ? base : `${base}/manifest.json`;
 }

@@ -17,6 +17,8 @@ test.each([
   ['nas:7000', 'http://nas:7000/manifest.json'],
   ['https://192.168.1.5', 'https://192.168.1.5/manifest.json'],
   ['https://a.test/key/configure//#top', 'https://a.test/key/manifest.json'],
+  ['https://a.test/configure?lang=en', 'https://a.test/manifest.json'],
+  ['“https://a.test/manifest.json.”', 'https://a.test/manifest.json'],
   [' " ', ''],
   [undefined, ''],
 ])('the link %s', (typed, url) => {

@@ -118,7 +118,9 @@ test('a manifest is a JSON record with an id', () => {
   const given = { id: 'b', name: 'B', own: { field: 1 } };
   expect(parseManifestPayload(given)).toBe(given);
   const bottomless = `{"id":"b","own":${'['.repeat(50_000)}${']'.repeat(50_000)}}`;
-  expect(() => parseManifestPayload(bottomless)).toThrow('did not return a valid manifest');
+  const ofWebSite = { id: '/', name: 'A shop', start_url: '/', icons: [] };
+  for (const body of [bottomless, ofWebSite])
+    expect(() => parseManifestPayload(body)).toThrow('did not return a valid manifest');
 });
 
 test('a default add-on from another computer gets this one’s URL, unless the user chose its URL', () => {

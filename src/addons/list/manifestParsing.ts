@@ -61,9 +61,12 @@ const isDeeperThan = (levels: number, value: unknown): boolean =>
   value !== null &&
   (levels === 0 || Object.values(value).some((inner) => isDeeperThan(levels - 1, inner)));
 
+/** Web sites have a manifest.json of their own, for installing them as an app. */
+const isOfWebApp = (manifest: AddonManifest): boolean => 'start_url' in manifest && !manifest.resources;
+
 export function parseManifestPayload(body: unknown): AddonManifest {
   const manifest = readManifest(body);
-  if (!manifest || isDeeperThan(MAX_LEVELS, manifest)) throw new InvalidManifestError();
+  if (!manifest || isOfWebApp(manifest) || isDeeperThan(MAX_LEVELS, manifest)) throw new InvalidManifestError();
   return manifest;
 }
 
