@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { DownloadsState } from '#/downloads/downloadsState';
-import { titleRouteParams } from '#/downloads/downloadTypes';
+import { type DownloadRecord, type DownloadStartResult, titleRouteParams } from '#/downloads/downloadTypes';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { downloadFromList } from './downloadFromList';
 
@@ -13,13 +13,19 @@ const EPISODE: StreamsRouteParams = {
   episodeTitle: 'Two',
 };
 
-async function download(url: string, network = {}, params = EPISODE) {
-  const startDownload = vi.fn<DownloadsState['startDownload']>(async () => 'started');
+async function download(
+  url: string,
+  network = {},
+  params = EPISODE,
+  result: DownloadStartResult = 'started',
+  earlier?: Partial<DownloadRecord>,
+) {
+  const startDownload = vi.fn<DownloadsState['startDownload']>(async () => result);
   const { title } = await downloadFromList({ name: '4K 1 GB', title: 'Kite.mkv\n👤 7', url, addonId: 'a' }, 3, {
     params,
     settings: { videoPlayerEngine: 'auto', downloadWifiOnly: true },
     network: { isConnected: true, isWifi: true, ...network },
-    downloads: { getDownload: () => undefined, startDownload },
+    downloads: { getDownload: () => earlier as DownloadRecord | undefined, startDownload },
   });
   return { title, requests: startDownload.mock.calls.flat() };
 }
@@ -46,6 +52,15 @@ test.each([
   ['http://host/index.m3u8', {}, 'Can’t save this source'],
 ])('%s with %j is refused: %s', async (url, network, title) => {
   expect(await download(url, network)).toEqual({ title, requests: [] });
+});
+
+test.each([
+  ['already-this-source', 'downloading', 'Already downloading'],
+  ['already-this-source', 'completed', 'Already saved'],
+  ['exists-other-source', 'downloading', 'A different source is downloading'],
+  ['exists-other-source', 'completed', 'Already saved'],
+] as const)('%s, which is %s: "%s"', async (result, status, title) => {
+  expect((await download('http://host/film.mkv', {}, EPISODE, result, { status })).title).toBe(title);
 });
 
 test.each<[StreamsRouteParams, string]>([

@@ -1,6 +1,7 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { fileLineOf, sourceIdOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { NetworkState } from '#/core/network';
+import { orRestartHint } from '#/core/requests/restartHint';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { omitNullish } from '#/core/values/records';
 import type { DownloadsState } from '#/downloads/downloadsState';
@@ -43,7 +44,7 @@ export function rowDownloadState(
   return { kind: 'progress', label: totalBytes > 0 ? `${Math.round((bytesDownloaded / totalBytes) * 100)}%` : '…' };
 }
 
-const RESULT_NOTICES: Record<DownloadStartResult | 'already-saved', () => SourceNotice> = {
+const RESULT_NOTICES: Record<DownloadStartResult, (wasSaved: boolean) => SourceNotice> = {
   started: () => ({
     title: t('Saving offline'),
     message: t('It’s downloading. When it finishes you can play it offline from this screen.'),
@@ -54,18 +55,13 @@ const RESULT_NOTICES: Record<DownloadStartResult | 'already-saved', () => Source
     message: t('Two downloads are already running. This one starts by itself when one of them finishes.'),
     mark: 'download',
   }),
-  'already-saved': () => ({
-    title: t('Already saved'),
-    message: t('This source is already saved offline.'),
+  'already-this-source': (wasSaved) => ({
+    title: wasSaved ? t('Already saved') : t('Already downloading'),
+    message: wasSaved ? t('This source is already saved offline.') : t('This source is already downloading.'),
     mark: 'download',
   }),
-  'already-this-source': () => ({
-    title: t('Already downloading'),
-    message: t('This source is already downloading.'),
-    mark: 'download',
-  }),
-  'exists-other-source': () => ({
-    title: t('A different source is downloading'),
+  'exists-other-source': (wasSaved) => ({
+    title: wasSaved ? t('Already saved') : t('A different source is downloading'),
     message: t(
       'Only one saved file per episode is supported. Remove the other download in Downloads before saving this source.',
     ),
@@ -78,7 +74,7 @@ const RESULT_NOTICES: Record<DownloadStartResult | 'already-saved', () => Source
   }),
   unavailable: () => ({
     title: t('Downloads unavailable'),
-    message: t('Offline downloads need the downloads module enabled in this build.'),
+    message: orRestartHint(t('Offline downloads need the downloads module enabled in this build.')),
     mark: 'alert',
   }),
 };
@@ -143,5 +139,5 @@ export async function downloadFromList(row: AddonStream, index: number, info: Do
     wifiOnly: settings.downloadWifiOnly,
     declaredBytes: streamSizeBytes(row),
   });
-  return RESULT_NOTICES[result === 'already-this-source' && wasSaved ? 'already-saved' : result]();
+  return RESULT_NOTICES[result](wasSaved);
 }
