@@ -1,3 +1,4 @@
+import { orRestartHint } from '#/core/requests/restartHint';
 import { sha256Hex } from '#/core/values/sha256';
 import { message, t } from '#/i18n/messages';
 import { InvalidManifestError } from '../list/manifestParsing';
@@ -20,12 +21,12 @@ const MESSAGES = new Map([
 ]);
 
 export function addonInstallMessage(code: string): string {
-  return t(
+  const text =
     MESSAGES.get(code) ??
-      (code.startsWith('http_')
-        ? message('The addon could not be loaded right now. Try again later.')
-        : message('The addon could not be added. Try again later.')),
-  );
+    (code.startsWith('http_')
+      ? message('The addon could not be loaded right now. Try again later.')
+      : message('The addon could not be added. Try again later.'));
+  return orRestartHint(t(text));
 }
 
 /** For error reports: the status and a hash of the link's host. */

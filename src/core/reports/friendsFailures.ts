@@ -1,5 +1,6 @@
 import { isRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
+import { orRestartHint } from '../requests/restartHint';
 
 const MAX_TEXT_LENGTH = 160;
 
@@ -58,7 +59,7 @@ export function describeFriendsFailure(error: unknown): FriendsFailure {
 export function friendsErrorText({ serverText, serverCode, network }: FriendsFailure, fallback: string): string {
   if (serverText) return serverText;
   if (serverCode === 'NOT_ALLOWED') return t('You cannot join this party.');
-  return network ? t('No connection. Check your internet and try again.') : fallback;
+  return network ? orRestartHint(t('No connection. Check your internet and try again.')) : fallback;
 }
 
 type FriendsReason = 'network' | 'server' | 'denied' | 'not_found' | 'already' | 'limit' | 'self' | 'other';
