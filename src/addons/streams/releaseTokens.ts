@@ -46,19 +46,24 @@ const BEFORE_NAME = `(?:www\\.\\S+\\s)?(?:\\[[^\\]\\n]*\\]|(?:\\d{4}|s\\d+${GAP}
 const AFTER_COUNT = `[\\d.,]* *(?:${UNIT}|seed|peer|👤|👥|🌱)`;
 
 /**
- * Removes the film's name at the start of lines, and after a slash: "The Italian Clockmaker" doesn't mean that the audio
- * is Italian. Elsewhere, the name may be part of another term, such as "Ray" in "Blu-Ray".
+ * Removes the film's name at the start of lines: "The Italian Clockmaker" doesn't mean that the audio is Italian.
+ * Elsewhere, the name may be part of another term, such as "Ray" in "Blu-Ray".
  */
 function withoutName(text: string, filmName: string): string {
   const words = filmName.match(/[\p{L}\p{N}]+/gu);
   if (!words) return text;
   const name = words.join(`${GAP}*`);
-  return text.replace(new RegExp(`((?:^|/)${BEFORE_NAME})${name}(?![\\p{L}\\p{N}]|${AFTER_COUNT})`, 'gimu'), '$1');
+  return text.replace(new RegExp(`^(${BEFORE_NAME})${name}(?![\\p{L}\\p{N}]|${AFTER_COUNT})`, 'gimu'), '$1');
 }
 
-/** Removes the names of the film or episode that the stream was found for. */
-export const withoutTitleNames = (text: string | undefined, { foundFor = [] }: Pick<AddonStream, 'foundFor'>): string =>
-  foundFor.reduce(withoutName, text ?? '');
+/** A line up to a video file's extension. Slashes in it separate folders; in other lines also languages or qualities. */
+const FILE_PATH = /^.*\.(?:mkv|mp4|m4v|avi|mov|webm|m?ts|m2ts|wmv|mpe?g)\b/gim;
+
+/** Removes the names of the film or episode that the stream was found for, also from each folder and file of a path. */
+export function withoutTitleNames(text: string | undefined, { foundFor = [] }: Pick<AddonStream, 'foundFor'>): string {
+  const withoutNames = (part: string) => foundFor.reduce(withoutName, part);
+  return withoutNames(text ?? '').replace(FILE_PATH, (path) => path.replace(/(?<=\/)[^/]+/g, withoutNames));
+}
 
 /** A hyphen matches any separator or none: "WEB-DL" also matches "WEBDL" and "WEB.DL". */
 const anyOf = (names: string[]) =>

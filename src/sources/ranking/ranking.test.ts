@@ -102,7 +102,8 @@ describe('the order of the list', () => {
   });
 
   test("a language in the film's title is not its audio language", () => {
-    const remux = { name: 'Addon 4K', title: 'The.Italian.Clockmaker.2020.2160p.Remux\n👤 7' };
+    const path = 'The Italian Clockmaker (2020)/The.Italian.Clockmaker.2020.2160p.Remux.mkv';
+    const remux = { name: 'Addon 4K', title: `${path}\n👤 7` };
     const dubbed = {
       name: 'Addon',
       description: 'The Italian Clockmaker (2020)\nThe.Italian.Clockmaker.1080p.ITA.mkv',
@@ -127,6 +128,7 @@ describe('the order of the list', () => {
     ['Ray', '📄 Ray.2004.Blu-Ray.mkv', { source: 'BluRay' }],
     ['Cam', '[Group] Cam - 2018 (WEB-DL)', { source: 'WEB-DL', isJunk: false }],
     ['Cam', 'Cam (2018)/Cam.2018.WEB-DL.mkv', { source: 'WEB-DL', isJunk: false }],
+    ['7', '7 (2019).mkv\nDTS 5.1 / 7.1', { audioChannels: '7.1' }],
     ['Cam', 'www.site.test - Cam (2018) WEB-DL', { source: 'WEB-DL', isJunk: false }],
   ])('what is found for "%s" is read as a person would: %s', (film, title, info) => {
     expect(getParsedStreamInfo({ title, foundFor: [film] })).toMatchObject(info);
