@@ -66,7 +66,7 @@ function formatEpisodes(seasonNumber: number, episodes: readonly number[]): stri
   return t('S{season} {map}', { season, map: episodes.map((episode) => `E${episode}`).join(', ') });
 }
 
-const PLACEHOLDER_TITLE = /^(?:tb[adc]|to be announced|to be determined|episode\s*#?\s*[\d.]+)\.?$/i;
+const PLACEHOLDER_TITLE = /^(?:tb[adc]|to be announced|to be determined|episode\s*#?\s*\d[\d.]*)\.?$/i;
 
 function realTitleOf({ title, name }: AgendaVideo): string | undefined {
   const text = (title || name || '').trim();
