@@ -93,9 +93,9 @@ export function seededNumber(text: string, below: number): number {
 const OPENINGS = [
   '{a} finds a message that was meant for {b}',
   '{a} comes back a day too early',
-  'An old photograph sends {a} down the wrong road',
+  'An old map sends {a} down the wrong road',
   '{b} keeps a promise, and {a} pays for it',
-  'Nobody believes {a} until the power fails',
+  'Nobody believes {a} until the lights go out',
   '{a} and {b} agree on something for the first time',
   'A visitor knows {a} by another name',
   '{b} goes missing for exactly one hour',
@@ -103,13 +103,13 @@ const OPENINGS = [
   '{a} opens the one door that {b} asked to keep shut',
 ];
 const TURNS = [
-  'By nightfall the two of them are on opposite sides of the same secret.',
+  'By nightfall there are two sides to the same secret.',
   'What looked like an accident turns out to be an invitation.',
   'The way home is shorter than it was this morning.',
   'Somebody has been keeping count.',
   'It would be funny if it had not happened before.',
   'The answer has been hanging on the wall since the first day.',
-  'And then the telephone rings.',
+  'And then somebody knocks.',
 ];
 
 const JOURNEYS = [
@@ -122,7 +122,7 @@ const JOURNEYS = [
   'Nothing moves for hours, and then everything does.',
 ];
 
-/** `count` numbers the episodes, so that neighbours differ. Each series begins at another number. */
+/** `count` numbers the episodes of all seasons. The lists differ in length, so that pairs of sentences rarely repeat. */
 function overview(info: SeriesInfo, cast: CastMember[], key: string, count: number): string {
   const next = (sentences: string[]) => sentences[count % sentences.length]!;
   if (cast.length < 2) return `${info.tagline} ${next(JOURNEYS)}`;
@@ -154,6 +154,8 @@ function episodesOf(info: SeriesInfo, cast: CastMember[], now: number): Episode[
     const start = seasonStart(now, season.titles.split('|').length, season.shift, isComing);
     seasons.push({ ...season, from: '', start });
   }
+  // Each series begins with other sentences.
+  let count = seededNumber(info.id, OPENINGS.length * TURNS.length);
   return seasons.flatMap((season) =>
     season.titles.split('|').map((name, index) => {
       const key = `${info.id}:${season.number}:${index + 1}`;
@@ -163,7 +165,7 @@ function episodesOf(info: SeriesInfo, cast: CastMember[], now: number): Episode[
         season: season.number,
         episode: index + 1,
         name,
-        overview: overview(info, cast, key, seededNumber(info.id, 70) + season.number * 3 + index),
+        overview: overview(info, cast, key, count++),
         released: new Date(released).toISOString(),
         runtime: info.runtime,
         rating: isOut ? Math.round((info.rating - 0.7 + seededNumber(key, 14) / 10) * 10) / 10 : 0,
