@@ -1,4 +1,5 @@
 import type { AddonStream } from '../addonTypes';
+import { VIDEO_ENDING } from './sourceIdentity';
 
 // Add-ons describe streams only in free text. Each function here parses one property from it.
 
@@ -57,7 +58,7 @@ function withoutName(text: string, filmName: string): string {
 }
 
 /** A line up to a video file's extension. Slashes in it separate folders; in other lines also languages or qualities. */
-const FILE_PATH = /^.*\.(?:mkv|mp4|m4v|avi|mov|webm|m?ts|m2ts|wmv|mpe?g)\b/gim;
+const FILE_PATH = new RegExp(`^.*${VIDEO_ENDING}\\b`, 'gim');
 
 /** Removes the names of the film or episode that the stream was found for, also from each folder and file of a path. */
 export function withoutTitleNames(text: string | undefined, { foundFor = [] }: Pick<AddonStream, 'foundFor'>): string {

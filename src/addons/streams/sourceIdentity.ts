@@ -38,7 +38,9 @@ export const releaseTitleOf = ({ name, title }: AddonStream): string | undefined
 export const fileLineOf = ({ title, description, behaviorHints }: AddonStream): string | undefined =>
   behaviorHints?.filename || (title || description)?.trim().split('\n', 1)[0] || undefined;
 
-const VIDEO_FILE = /\.(?:mkv|mp4|m4v|avi|mov|webm|ts|m2ts|wmv|flv|mpg|mpeg)$/i;
+/** Part of a regular expression. */
+export const VIDEO_ENDING = '\\.(?:mkv|mp4|m4v|avi|mov|webm|ts|m2ts|wmv|flv|mpg|mpeg)';
+const VIDEO_FILE = new RegExp(`${VIDEO_ENDING}$`, 'i');
 
 /** The file name at the end of a URL, if it is a video's. */
 export function videoFileName(url: string): string | undefined {
