@@ -15,7 +15,9 @@ export function Badge({ text, label = text, dotColor, icon }: BadgeProps) {
     <View role="img" aria-label={label} style={styles.badge}>
       {dotColor && <View style={[styles.dot, { backgroundColor: dotColor }]} />}
       {icon}
-      <Text style={styles.text}>{text}</Text>
+      <Text numberOfLines={1} style={styles.text}>
+        {text}
+      </Text>
     </View>
   );
 }
