@@ -505,7 +505,7 @@ test('friends see the activity of the newest screen, even if the previous one cl
   expect(host.state().friendActivities.get('ben')).toEqual([]);
 });
 
-test('friends, guests and invites never receive the key in a poster URL', async () => {
+test('friends, guests and invites never receive the key in a poster URL, which the host keeps', async () => {
   const { pass, arrive, answered, host, guest } = await lobby();
   const cleo = arrive('cleo');
   const title = { imdbId: 'tt0000001', title: 'Film', poster: `${ADDON_WITH_KEY}/posters/1.jpg` };
@@ -517,6 +517,10 @@ test('friends, guests and invites never receive the key in a poster URL', async 
   const { media, friendActivities, pendingInvites } = guest.state();
   const sent = [media, friendActivities.get('anna')?.[0], pendingInvites[0]];
   expect(sent.map((one) => one?.poster)).toEqual(sent.map(() => metahubPosterUrl('tt0000001')));
+  cleo.setNetwork(false);
+  cleo.setNetwork(true);
+  await pass(5000);
+  expect(cleo.state().media?.poster).toBe(title.poster);
 });
 
 test('the notice of a friend request disappears when it is answered on another device', async () => {

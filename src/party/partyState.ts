@@ -119,6 +119,8 @@ export function createWatchPartyStore(services: PartyStoreServices) {
   const { service, clock, openLobby, showMessage, showPartyEnded } = services;
   const publisher = createHostSourcePublisher(service.emitSourceUpdate);
   let user: { id: string; username: string } | null = null;
+  /** The title that this host chose last. */
+  let hostMedia: PartyMedia | undefined;
   let localMessages = 0;
   let hasBeenConnected = false;
   let friendEventCount = 0;
@@ -135,6 +137,10 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     recentParty: null,
     pendingJoinCode: null,
 
+    createRoom(media, options) {
+      hostMedia = media;
+      return service.createRoom(media, options);
+    },
     emitStartAt(position) {
       set({ hasLeftStart: false });
       service.emitStartAt(position);
@@ -174,6 +180,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     },
 
     emitMediaChange(media, position, info) {
+      hostMedia = media;
       const hostSource = info ? publisher.recordMediaChange(service.getMatchKey(), info) : null;
       // The backend notifies only the guests. Without this, the host's lobby would show the previous title.
       set({ media, ...(hostSource && { hostSource }) });
@@ -274,12 +281,21 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     return { screen };
   }
 
+  /** Guests get a public poster. The host's own also goes into their history. */
+  const withOwnPoster = (media: PartyMedia): PartyMedia =>
+    media.imdbId === hostMedia?.imdbId ? { ...media, poster: hostMedia.poster } : media;
+
   function listenToRoom({ on } = service): Unsubscribe[] {
     return [
       on('ROOM_JOINED', (room) => {
         if (!room.rejoin) publisher.reset();
         const hostSource = room.isHost ? publisher.rejoined(room.source) : room.source;
-        set({ ...stateAfterJoin(get(), room, service.serverNow()), hostSource, matchKey: service.getMatchKey() });
+        set({
+          ...stateAfterJoin(get(), room, service.serverNow()),
+          ...(room.isHost && room.media && { media: withOwnPoster(room.media) }),
+          hostSource,
+          matchKey: service.getMatchKey(),
+        });
         // Corrects the backend, which counts every member who joins or reconnects as present.
         if (get().screen === 'elsewhere') service.emitPresent(false);
       }),

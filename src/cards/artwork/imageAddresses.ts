@@ -93,6 +93,8 @@ function knownPoster(address: string): KnownPoster | undefined {
   return file ? { address: `${TMDB_IMAGE_BASE_URL}/t/p/w500/${file}` } : undefined;
 }
 
+export const isPublicPoster = (address: string): boolean => knownPoster(address) !== undefined;
+
 interface PosterInfo {
   poster?: unknown;
   imdbId?: unknown;

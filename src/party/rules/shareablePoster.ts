@@ -1,5 +1,5 @@
 import { percentDecode } from '#/addons/streams/infoHash';
-import { getPosterUrl } from '#/cards/artwork/imageAddresses';
+import { getPosterUrl, isPublicPoster } from '#/cards/artwork/imageAddresses';
 
 interface Pictured {
   imdbId: string;
@@ -23,12 +23,13 @@ function possibleKeys(address: string): string[] {
 }
 
 /**
- * Returns the poster to share with friends and party members: the public one, since the URL of any other may contain the
+ * Returns the poster to share with friends and party members: a public one, since the URL of any other may contain the
  * key of an add-on or a poster service. Without a public one, `poster` is shared if none of the user's add-on links
  * contains a part of its URL.
  */
 export function shareablePoster({ imdbId, poster }: Pictured, addonLinks: readonly string[]): string | undefined {
-  const keys = new Set(addonLinks.flatMap(possibleKeys));
-  const isKeyed = !!poster && possibleKeys(poster).some((part) => keys.has(part));
+  if (poster && isPublicPoster(poster)) return poster;
+  const linkParts = addonLinks.flatMap(possibleKeys);
+  const isKeyed = !!poster && possibleKeys(poster).some((key) => linkParts.some((part) => part.includes(key)));
   return getPosterUrl({ imdbId }) ?? (isKeyed ? undefined : poster);
 }

@@ -19,7 +19,7 @@ import { createPartyWatchdog } from './partyWatchdog';
 interface PartyServices extends ConnectionServices {
   monotonicNow(): number;
   api: Pick<ApiClient, 'get' | 'post'>;
-  /** Returns the title's poster, or a public one if its URL contains the user's key. */
+  /** Returns the title's public poster, or another one whose URL doesn't contain the user's key. */
   shareablePoster(title: Pick<PartyMedia, 'imdbId' | 'poster'>): string | undefined;
 }
 
