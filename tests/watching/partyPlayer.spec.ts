@@ -63,6 +63,8 @@ test('two people with different engines start, pause, seek and chat together, an
 
   await pressControl(ben.page, 'Pause');
   await expect.poll(async () => (await videoState(anna.page)).paused).toBe(true);
+  await expect(button(ben.page, 'Play')).toBeEnabled();
+  await expect(button(ben.page, 'Forward 30 seconds')).toBeDisabled();
   await expect(ben.page.getByText('MPV', { exact: true }).filter({ visible: true })).toBeVisible();
   await pressControl(ben.page, 'Watch party chat');
   const field = ben.page.getByRole('textbox', { name: 'Message the watch party' });

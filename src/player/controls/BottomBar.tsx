@@ -28,7 +28,7 @@ import {
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { isPartyGuest, playsWithParty } from '../party/partyRole';
+import { canPause, isPartyGuest, playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
 import { SeekTrack } from '../seek/SeekTrack';
 import { Badge } from './Badge';
@@ -72,11 +72,21 @@ export function BottomBar({ playback, controls, transport, segments, serverThumb
       <View style={styles.mainRow}>
         <View style={[styles.transport, isNarrow && styles.ownLine]}>
           {!isLive && (
-            <ControlButton label={t('Back 10 seconds')} icon={SkipBack} onPress={() => transport.seekBy(-10)} />
+            <ControlButton
+              label={t('Back 10 seconds')}
+              icon={SkipBack}
+              disabled={isGuest}
+              onPress={() => transport.seekBy(-10)}
+            />
           )}
           <PlayButton playback={playback} onPress={transport.togglePlay} />
           {!isLive && (
-            <ControlButton label={t('Forward 30 seconds')} icon={SkipForward} onPress={() => transport.seekBy(30)} />
+            <ControlButton
+              label={t('Forward 30 seconds')}
+              icon={SkipForward}
+              disabled={isGuest}
+              onPress={() => transport.seekBy(30)}
+            />
           )}
         </View>
         <Utilities playback={playback} controls={controls} hasEpisodes={hasEpisodes} />
@@ -111,14 +121,17 @@ function PlayButton({ playback, onPress }: { playback: Playback; onPress: () => 
   const colors = useThemeColors();
   const runs = useEngineState(playback, isRunning);
   const ended = useEngineState(playback, (state) => state.ended);
+  const isLocked = !useWatchParty(canPause);
   const Icon = runs ? Pause : Play;
   return (
     <NimboPressable
       role="button"
       aria-label={ended ? t('Play again') : runs ? t('Pause') : t('Play')}
+      // Not `disabled`, which would lose the focus. `onPress` ignores the presses.
+      aria-disabled={isLocked}
       pressScale={0.92}
       onPress={onPress}
-      style={styles.play}
+      style={[styles.play, isLocked && styles.locked]}
     >
       <Icon size={26} color={colors.textDark} fill={colors.textDark} />
     </NimboPressable>
@@ -229,6 +242,7 @@ const themedStyles = themed((colors) => ({
     borderRadius: radius.full,
     backgroundColor: colors.primary,
   },
+  locked: { opacity: 0.4 },
   utilities: {
     flexGrow: 1,
     flexShrink: 1,

@@ -10,18 +10,21 @@ interface ControlButtonProps {
   text?: string;
   size?: number;
   expanded?: boolean;
+  /** Only changes the look, so that the button keeps the focus. The caller ignores the presses. */
+  disabled?: boolean;
   onPress: () => void;
 }
 
-export function ControlButton({ label, icon: Icon, text, size = 22, expanded, onPress }: ControlButtonProps) {
+export function ControlButton({ label, icon: Icon, text, size = 22, expanded, disabled, onPress }: ControlButtonProps) {
   return (
     <NimboPressable
       role="button"
       aria-label={label}
       aria-expanded={expanded}
+      aria-disabled={disabled}
       pressScale={0.88}
       onPress={onPress}
-      style={styles.button}
+      style={[styles.button, disabled && styles.disabled]}
     >
       {Icon ? <Icon size={size} color="#fff" strokeWidth={2} /> : <Text style={styles.text}>{text}</Text>}
     </NimboPressable>
@@ -36,5 +39,6 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     borderRadius: radius.full,
   },
+  disabled: { opacity: 0.4 },
   text: { paddingHorizontal: 6, color: '#fff', fontSize: 15, fontWeight: '800' },
 });

@@ -5,7 +5,7 @@ import { useWatchParty } from '#/party/WatchPartyProvider';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { ChevronDown, Users } from '#/ui/icons/icons';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
-import { isPartyGuest, playsWithParty } from '../party/partyRole';
+import { canPause, playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
 import { Badge } from './Badge';
 import { ControlButton } from './ControlButton';
@@ -53,7 +53,7 @@ export function TopBar({ playback, title, episodeLine, onClose }: TopBarProps) {
 function PartyBadges() {
   const colors = useThemeColors();
   const count = useWatchParty((party) => (playsWithParty(party) ? party.participants.length : null));
-  const isLocked = useWatchParty((party) => isPartyGuest(party) && !party.guestCanControl());
+  const isLocked = !useWatchParty(canPause);
   const hostConnected = useWatchParty((party) => party.hostConnected);
   if (count === null) return null;
   return (

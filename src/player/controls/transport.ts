@@ -2,7 +2,7 @@ import type { Clock } from '#/core/clock';
 import { createTimer } from '#/core/timer';
 import { clamp } from '#/core/values/numbers';
 import type { WatchPartyState } from '#/party/partyState';
-import { isPartyGuest, type PartyRole, playsWithParty } from '../party/partyRole';
+import { canPause, isPartyGuest, type PartyRole, playsWithParty } from '../party/partyRole';
 import { type Playback, seekableEnd } from '../playback';
 
 const RESUME_FALLBACK_MS = 2000;
@@ -44,7 +44,7 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
 
     togglePlay(): void {
       const room = party();
-      if (isPartyGuest(room) && !room.guestCanControl()) return;
+      if (!canPause(room)) return;
       if (playback.store.getState().ended) {
         seekTo(0);
         if (!playback.getPaused()) return;
