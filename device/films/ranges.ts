@@ -34,10 +34,10 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   if (mark && film.playlists.isTooLarge) return new Response(null, { status: WRONG_KIND });
   const isFilm = film.isOwn(address);
   const subtitleAttempt = context.req.header(SUBTITLE_ATTEMPT);
-  // ffmpeg doesn't say what it requests.
-  const isSubtitle = request.isForProgram
-    ? /\.(web)?vtt$/i.test(new URL(address).pathname)
-    : subtitleAttempt !== undefined;
+  // ffmpeg doesn't say what it requests. It only gets subtitles from DASH manifests.
+  const isSubtitle =
+    subtitleAttempt !== undefined ||
+    (film.playlists.kind === 'dash' && /\.(web)?vtt$/i.test(new URL(address).pathname));
   const began = performance.now();
   const note = (failure: Partial<FilmFailure>) => {
     film.traffic.fail(address, { ...failure, isFilm, loadMs: Math.round(performance.now() - began) });
