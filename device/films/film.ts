@@ -60,8 +60,8 @@ export class Film {
   wholeFile: Promise<WholeFile> | undefined;
   /** Consecutive redirects. */
   redirects = 0;
-  /** Consecutive subtitle segments that failed. */
-  lostSubtitles = 0;
+  /** Total duration of failed retries for subtitle segments, since one was last loaded. */
+  lostSubtitlesMs = 0;
   readonly cookies = new Cookies();
   /** Paths of the film itself: of its URL, and of where that redirects. */
   private readonly ownPaths = new Set<string>();

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { findProgram } from '../../server/findProgram.mjs';
 import { startTestCompanion } from '../testCompanion';
 import { Film } from './film';
@@ -395,15 +395,21 @@ test.each([
 });
 
 test.each([
-  ['subtitle', 404, [200, 200, 200, 200, 200, 200]],
-  ['subtitle', 500, [500, 200, 500, 200, 500, 500]],
-  ['subtitle', 0, [502, 200, 502, 200, 502, 502]],
-  ['video', 404, [404, 404, 404, 404, 404, 404]],
-  ['video', 500, [500, 500, 500, 500, 500, 500]],
-])('when every %s segment fails (%i), the player receives %j', async (kind, status, expected) => {
+  ['subtitle', 404, 0, [200, 200, 200, 200, 200, 200]],
+  ['subtitle', 500, 0, [500, 200, 500, 200, 500, 200]],
+  ['subtitle', 0, 0, [502, 200, 502, 200, 502, 200]],
+  ['subtitle', 500, 3, [500, 200, 500, 200, 500, 500]],
+  ['video', 404, 0, [404, 404, 404, 404, 404, 404]],
+  ['video', 500, 0, [500, 500, 500, 500, 500, 500]],
+])('when every %s segment fails (%i) after %i s, the player receives %j', async (kind, status, afterS, expected) => {
+  let skippedMs = 0;
+  const now = performance.now.bind(performance);
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + skippedMs);
+  onTestFinished(() => clock.mockRestore());
   const host = await startHost(({ url }, response) => {
-    if (url === '/film.m3u8') response.end('#EXTM3U\n#EXTINF:4,\n/1.vtt\n');
-    else if (status === 0) response.destroy();
+    if (url === '/film.m3u8') return void response.end('#EXTM3U\n#EXTINF:4,\n/1.vtt\n');
+    skippedMs += afterS * 1000;
+    if (status === 0) response.destroy();
     else response.writeHead(status).end();
   });
   const playlist = await (await fetch(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true }))).text();

@@ -21,10 +21,10 @@ const HLS_HEAD_BYTES = 16;
 /** Status sent to the player if the host returns a media file instead of a playlist, or the other way round. */
 const WRONG_KIND = 415;
 /**
- * How many subtitle segments in a row may fail before the player gives the subtitles up. It loads little more of the film
- * than of them, so the film would stand still for each.
+ * Limit for `lostSubtitlesMs`. Beyond it, the player gives the subtitles up. It loads little more of the film than of
+ * them, so the film would stop at each segment for which the host takes long to fail.
  */
-const MAX_LOST_SUBTITLES = 2;
+const MAX_LOST_SUBTITLES_MS = 5000;
 const emptySubtitle = () => new Response('WEBVTT\n', { headers: { 'content-type': 'text/vtt' } });
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
 
@@ -42,11 +42,13 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   const note = (failure: Partial<FilmFailure>) => {
     film.traffic.fail(address, { ...failure, isFilm, loadMs: Math.round(performance.now() - began) });
   };
-  // Without a subtitle segment, Shaka Player would load no later ones either. So its retry doesn't fail.
-  const refuse = (status: number) =>
-    Number(subtitleAttempt) > 0 && film.lostSubtitles++ < MAX_LOST_SUBTITLES
-      ? emptySubtitle()
-      : new Response(null, { status });
+  const refuse = (status: number) => {
+    const isRetry = Number(subtitleAttempt) > 0;
+    if (!isRetry || film.lostSubtitlesMs > MAX_LOST_SUBTITLES_MS) return new Response(null, { status });
+    film.lostSubtitlesMs += performance.now() - began;
+    // Without a subtitle segment, Shaka Player would load no later ones either.
+    return emptySubtitle();
+  };
   const lost = (error: unknown) => {
     const { reason, message } = toWholeFileFailure(error);
     if (!request.signal.aborted) note({ cause: reason, message });
@@ -83,7 +85,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     return refuse(status);
   }
   film.traffic.succeed(address);
-  if (isSubtitle) film.lostSubtitles = 0;
+  if (isSubtitle) film.lostSubtitlesMs = 0;
   if (isFilm) film.hasBegun = true;
   if (isFilm && headers['content-length']) film.traffic.hasLength = true;
   // A web page in place of a film could otherwise run scripts in Kinzo's origin if somebody opened it.
