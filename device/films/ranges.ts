@@ -44,7 +44,9 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   };
   const refuse = (status: number) => {
     const isRetry = Number(subtitleAttempt) > 0;
-    if (!isRetry || film.lostSubtitlesMs > MAX_LOST_SUBTITLES_MS) return new Response(null, { status });
+    // Browsers would cache a 410, so the retry wouldn't arrive here.
+    if (!isRetry || film.lostSubtitlesMs > MAX_LOST_SUBTITLES_MS)
+      return new Response(null, { status, headers: { 'cache-control': 'no-store' } });
     film.lostSubtitlesMs += performance.now() - began;
     // Without a subtitle segment, Shaka Player would load no later ones either.
     return emptySubtitle();
