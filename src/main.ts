@@ -6,13 +6,17 @@ import { openStore } from './platform/storage/store';
 const isBrowserNewEnough =
   'canParse' in URL && 'any' in AbortSignal && 'requestVideoFrameCallback' in HTMLVideoElement.prototype;
 
-if (isBrowserNewEnough) {
+/** A top-level `await` would be a syntax error in browsers from before 2021, which would then show an empty page. */
+async function start(): Promise<void> {
   // Modules of the app read the store while they load, so it must be open before the first of them.
   const store = openStore();
   await import('./app/libraries');
   await store;
   await import('./app/AppEntry');
-} else {
+}
+
+if (isBrowserNewEnough) void start();
+else {
   const notice = document.createElement('p');
   notice.className = 'notice';
   notice.textContent = 'Kinzo needs a newer browser: Chrome 120, Firefox 132, Safari 17.4, or any later version.';
