@@ -3,7 +3,7 @@ import { takeLaunchLink } from '#/platform/launchLink';
 import type { DialogHost } from '#/ui/dialogs/DialogProvider';
 import { UserPlus, Users } from '#/ui/icons/icons';
 import { navigateFromAnywhere } from '#/ui/navigation/navigationRef';
-import { clipboardOfferMemory, shareLinkService } from './shareLinkService';
+import { clipboardOfferMemory, PREVIEW_TIMEOUT_MS, shareLinkService } from './shareLinkService';
 import {
   decideClipboardOffer,
   friendConfirmCopy,
@@ -65,7 +65,11 @@ async function offerCopiedLink({ roomCode, showDialog }: Moment): Promise<void> 
   if (!shouldReadClipboard({ context: 'home', freshInstall: shareLinkService.isFreshInstall(), homeChecked })) return;
   const link = await shareLinkService.readClipboardLink();
   if (!link) return;
-  const ownFriendCode = link.kind === 'friend' ? await shareLinkService.fetchOwnFriendCode().catch(() => null) : null;
+  // Both at once, so that a slow backend doesn't delay the offer until the user has left Home.
+  const [ownFriendCode, question] = await Promise.all([
+    link.kind === 'friend' ? shareLinkService.fetchOwnFriendCode(PREVIEW_TIMEOUT_MS).catch(() => null) : null,
+    questionFor(link),
+  ]);
   const isWanted = decideClipboardOffer({
     link,
     context: 'home',
@@ -75,7 +79,7 @@ async function offerCopiedLink({ roomCode, showDialog }: Moment): Promise<void> 
   });
   if (!isWanted) return;
   clipboardOfferMemory.markOffered(link);
-  const { title, message, confirm, blocked } = await questionFor(link);
+  const { title, message, confirm, blocked } = question;
   if (blocked) return;
   const actions = [{ label: t('Not now') }, { label: confirm, onPress: () => openShareLink(link, true) }];
   showDialog({ title, message, icon: ICONS[link.kind], isQueued: true, actions });

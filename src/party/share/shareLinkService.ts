@@ -22,7 +22,7 @@ import {
 const HOME_CHECKED_KEY = 'share_clipboard_home_checked';
 const OFFERED_KEY = 'share_clipboard_offered';
 const OFFERS_KEPT = 20;
-const PREVIEW_TIMEOUT_MS = 6000;
+export const PREVIEW_TIMEOUT_MS = 6000;
 
 export const clipboardOfferMemory = {
   homeChecked: () => storage.getJSON(HOME_CHECKED_KEY) === true,
@@ -48,7 +48,10 @@ export const shareLinkService = {
     return preview && profileService.getActiveProfileIsKid() ? { ...preview, title: null } : preview;
   },
   fetchFriendPreview: (code: string) => fetchPreview('friend', code, parseFriendPreview),
-  fetchOwnFriendCode: async () => textOrNull(asRecord((await apiClient.get('/friends/code')).data.data).friendCode),
+  async fetchOwnFriendCode(timeout?: number): Promise<string | null> {
+    const { data } = await apiClient.get('/friends/code', { timeout });
+    return textOrNull(asRecord(data.data).friendCode);
+  },
 
   /** Opens the share sheet. Without one, copies the text and shows a toast. */
   shareText(message: string, title?: string): void {

@@ -17,7 +17,7 @@ export function SocialPage() {
   const user = useAuth((state) => state.user);
   const profileId = useProfiles((state) => state.activeProfile?.id);
   const [tries, setTries] = useState(0);
-  const code = useLoaded(user && `${user.id} ${tries}`, shareLinkService.fetchOwnFriendCode);
+  const code = useLoaded(user && `${user.id} ${tries}`, () => shareLinkService.fetchOwnFriendCode());
   useWhenOnline(() => {
     if (!code) setTries(tries + 1);
   });
