@@ -32,15 +32,16 @@ export function classifyHost(address: string): { class: HostClass; needsHttpNote
   return { class: kind, needsHttpNote: parts?.scheme === 'http' && kind === 'public' };
 }
 
-const TYPED_ADDRESS = /^(?:([a-z][a-z\d+.-]*):\/\/)?(\[[\da-f:.]+\]|[a-z\d.-]+)(?::(\d{1,5}))?(\/[^?#]*)?(?:[?#].*)?$/i;
+/** On a phone, a space easily gets in before or after the port's colon. */
+const TYPED_ADDRESS =
+  /^(?:([a-z][a-z\d+.-]*):\/\/)?(\[[\da-f:.]+\]|[a-z\d.-]+)(?:\s?:\s?(\d{1,5}))?(\/[^?#\s]*)?(?:[?#]\S*)?$/i;
 const isLabel = (label: string) => label !== '' && !label.startsWith('-') && !label.endsWith('-');
 
 /** Returns the server's base address for user input, which may be the URL of its web page. */
 export function normalizeAddress(input: string, flavor?: MediaServerFlavor): NormalizedAddress {
-  // Pasted addresses may have quotes around them, and typed ones a space beside a colon.
-  const text = input.replace(/["“”]|\s*(:)\s*/g, '$1').trim();
+  const text = input.replace(/["“”]/g, '').trim();
   if (text === '') return { ok: false, error: 'EMPTY' };
-  const [, typedScheme, typedHost, port, typedPath = ''] = (!/\s/.test(text) && TYPED_ADDRESS.exec(text)) || [];
+  const [, typedScheme, typedHost, port, typedPath = ''] = TYPED_ADDRESS.exec(text) ?? [];
   const host = typedHost?.toLowerCase() ?? '';
   const scheme = typedScheme?.toLowerCase() ?? (hostClass(host) === 'public' ? 'https' : 'http');
   const isValid =

@@ -36,13 +36,16 @@ export async function checkAddress(
   const isAnother = (serverId: string) => !!entry && !!serverId && serverId !== entry.serverId;
 
   const away = outside?.url;
+  // Without a typed scheme, https is only a guess. http is tried at the same time, since a host that is off fails slowly.
+  const plain = text.includes('://') ? home.url : home.url.replace('https:', 'http:');
+  const plainResult = plain === home.url ? undefined : detectServer(plain);
   let reachedAt = home.url;
   let found = await detectServer(reachedAt);
-  // If no scheme was typed, https is only a guess, and the server may not have it.
-  if ('error' in found && home.url.startsWith('https:') && !text.includes('://')) {
-    const plain = home.url.replace('https:', 'http:');
-    const second = await detectServer(plain);
-    if (!('error' in second)) [home.url, reachedAt, found] = [plain, plain, second];
+  if (plainResult && 'error' in found && found.error === 'OFFLINE') {
+    const second = await plainResult;
+    // A refused certificate is no reason for http: somebody may be intercepting the connection.
+    if (!('error' in second) && (await probeAddress(home.url)) === 'OFFLINE')
+      [home.url, reachedAt, found] = [plain, plain, second];
   }
   // Tries the away address if the home address fails or, in another network, leads to a different server.
   if (away && ('error' in found || isAnother(found.serverId))) {

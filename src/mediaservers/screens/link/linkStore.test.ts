@@ -138,13 +138,15 @@ test('plain http over the internet needs a confirmation until it is accepted, an
 });
 
 test.each([
-  ['media.example.com', PLAIN],
-  [AWAY, undefined],
-])('a server without https, typed as %s, is found at %s, after the same question', async (typed, address) => {
+  ['without https', 'media.example.com', 'OFFLINE', 'OFFLINE', PLAIN],
+  ['without https, typed with it,', AWAY, 'OFFLINE', 'OFFLINE', undefined],
+  ['with an untrusted certificate', 'media.example.com', 'OFFLINE', 'TLS', undefined],
+  ['that is starting', 'media.example.com', 'STARTING', 'OFFLINE', undefined],
+] as const)('a server %s is only reached over http after the question', async (_, typed, error, reason, address) => {
   const confirmPlainHttp = vi.fn(async () => true);
-  const detectServer: LinkServices['detectServer'] = async (asked) =>
-    asked === PLAIN ? answering('s1') : { error: 'OFFLINE' };
-  expect((await setUp(undefined, { detectServer, confirmPlainHttp }).reach(typed))?.address).toBe(address);
+  const detectServer: LinkServices['detectServer'] = async (asked) => (asked === PLAIN ? answering('s1') : { error });
+  const { reach } = setUp(undefined, { detectServer, probeAddress: async () => reason, confirmPlainHttp });
+  expect((await reach(typed))?.address).toBe(address);
   expect(confirmPlainHttp).toHaveBeenCalledTimes(address ? 1 : 0);
 });
 
