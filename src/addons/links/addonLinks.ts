@@ -11,7 +11,7 @@ function withScheme(link: string): string {
 
 /** Characters that documents and emails put around a link. */
 const QUOTES = `"'<>“”„‘’‚«»‹›`;
-const AROUND_LINK = new RegExp(`^[\\s${QUOTES}]+|(?<![\\s.${QUOTES}])[\\s.${QUOTES}]+$`, 'g');
+const AROUND_LINK = new RegExp(`^[\\s${QUOTES}]+|(?<![\\s${QUOTES}])[\\s${QUOTES}]+$`, 'g');
 
 /** Returns the manifest's URL for any form of link to an add-on, or '' for empty input. */
 export function normalizeAddonInput(input: string | null | undefined): string {
@@ -24,7 +24,7 @@ export function normalizeAddonInput(input: string | null | undefined): string {
   const base = address
     .replace(/#.*$/s, '')
     .replace(/\/+$/, '')
-    .replace(/\/configure(?:\?.*)?$/is, '')
+    .replace(/^([^?]*)\/configure\/*(?:\?.*)?$/is, '$1')
     .replace(/\/+$/, '');
   return /\/manifest\.json(?:\?.*)?$/is.test(base) ? base : `${base}/manifest.json`;
 }
@@ -53,13 +53,16 @@ function jsonPieces(text: string): string[] | undefined {
   });
 }
 
+/** Characters after a link in a text or a list. */
+const PUNCTUATION = `;,.${QUOTES}`;
+
 /**
  * Splits pasted text into links at white space, not at ";", which links may contain. A single-line field removes the
  * line breaks of a pasted list, so "https://" also starts a new link after a letter, a digit, or "/manifest.json" and
  * punctuation. Elsewhere, as in "?url=https://", it is part of a link.
  */
-const BETWEEN_LINKS = new RegExp(`\\s+|(?=https?://)(?<=[a-z\\d]|/manifest\\.json[;,${QUOTES}]+)`, 'i');
-const AFTER_LINK = new RegExp(`(?<![;,${QUOTES}])[;,${QUOTES}]+$`);
+const BETWEEN_LINKS = new RegExp(`\\s+|(?=https?://)(?<=[a-z\\d]|/manifest\\.json[${PUNCTUATION}]+)`, 'i');
+const AFTER_LINK = new RegExp(`(?<![${PUNCTUATION}])[${PUNCTUATION}]+$`);
 
 const pastedPieces = (text: string): string[] =>
   text.split(BETWEEN_LINKS).map((piece) => piece.replace(AFTER_LINK, ''));

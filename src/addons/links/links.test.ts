@@ -17,8 +17,8 @@ test.each([
   ['nas:7000', 'http://nas:7000/manifest.json'],
   ['https://192.168.1.5', 'https://192.168.1.5/manifest.json'],
   ['https://a.test/key/configure//#top', 'https://a.test/key/manifest.json'],
-  ['https://a.test/configure?lang=en', 'https://a.test/manifest.json'],
-  ['“https://a.test/manifest.json.”', 'https://a.test/manifest.json'],
+  ['https://a.test/key/configure/?lang=en', 'https://a.test/key/manifest.json'],
+  ['https://a.test/manifest.json?url=http://h/configure?x', 'https://a.test/manifest.json?url=http://h/configure?x'],
   [' " ', ''],
   [undefined, ''],
 ])('the link %s', (typed, url) => {
@@ -32,8 +32,8 @@ test.each<[string, string, string[], string[]]>([
     ['https://a.test/manifest.json', 'https://b.test/manifest.json'],
     [],
   ],
-  ['in quotes', ' "https://a.test/manifest.json" ', ['https://a.test/manifest.json'], []],
-  ...[';', ',', '>,<', '”; “'].map((sign): [string, string, string[], string[]] => [
+  ['in quotes, at the end of a sentence', ' "https://a.test/manifest.json." ', ['https://a.test/manifest.json'], []],
+  ...[';', ',', '.', '>,<', '”; “'].map((sign): [string, string, string[], string[]] => [
     `separated by ${sign}`,
     `https://a.test/manifest.json${sign}https://b.test/x=1;y=2/manifest.json`,
     ['https://a.test/manifest.json', 'https://b.test/x=1;y=2/manifest.json'],
