@@ -1,3 +1,4 @@
+import { orRestartHint } from '#/core/requests/restartHint';
 import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 
@@ -9,7 +10,7 @@ export function inviteOutcome(response: unknown): InviteOutcome {
   const { error, success, approvalRequired } = asRecord(response);
   if (typeof error === 'string' && error.trim()) return { kind: 'failed', message: error.trim() };
   if (success === true) return { kind: 'sent', approvalRequired: approvalRequired === true };
-  return { kind: 'failed', message: t('No answer from the server. Try again in a moment.') };
+  return { kind: 'failed', message: orRestartHint(t('No answer from the server. Try again in a moment.')) };
 }
 
 /** An empty name means that the backend invites the user back after their page was closed during a party. */
