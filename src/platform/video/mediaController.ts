@@ -5,6 +5,7 @@ import { createFreezeFrame } from './freezeFrame';
 import { watchLostSeeks } from './lostSeeks';
 import { isNearEnd, type PlaybackFault, playsSilently } from './playbackChecks';
 import { createAudioEffects } from './sound';
+import { watchStuckPlayback } from './stuckPlayback';
 import type { EmitVideoEvent, VideoEvents, VideoFailure, VideoProps } from './videoView';
 
 const PROGRESS_MS = 250;
@@ -349,6 +350,10 @@ export function createMediaController(
   });
   for (const name of ['seeked', 'playing', 'pause', 'ratechange'] as const) on(name, drawCues);
   watchLostSeeks(element, ends.signal, () => controller.skipTo(element.currentTime + 0.001));
+  watchStuckPlayback(element, ends.signal, () => {
+    element.pause();
+    play();
+  });
 
   setClock();
   return controller;
