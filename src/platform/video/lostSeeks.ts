@@ -4,7 +4,7 @@ const CHECK_MS = 1000;
 const TIMEOUT_MS = 4000;
 
 interface DecodingInfo {
-  /** In Chromium and Safari. */
+  /** In Chromium. */
   webkitVideoDecodedByteCount?: number;
   /** In Firefox. */
   mozDecodedFrames?: number;

@@ -10,7 +10,7 @@ export function isNearEnd(time: number, end: number): boolean {
 }
 
 interface SoundInfo {
-  /** In Chromium and Safari. */
+  /** In Chromium. */
   webkitAudioDecodedByteCount?: number;
   /** In Firefox. Also false if the film has sound, but Firefox can't decode it in the file's container. */
   mozHasAudio?: boolean;
