@@ -169,7 +169,14 @@ test('every control shows its focus, and an opened menu or message gets the focu
   await expect(page.getByRole('switch').first()).toHaveCSS('outline-style', 'solid');
 
   await tab(page, 'Discover').click();
-  await page.getByRole('combobox', { name: 'Movies' }).focus();
+  const menu = page.getByRole('combobox', { name: 'Movies' });
+  await menu.focus();
+  for (const key of ['Space', 'ArrowUp', 'ArrowDown']) {
+    await page.keyboard.press(key);
+    await expect(page.getByRole('radio', { name: 'Movies' }), key).toBeFocused();
+    await page.keyboard.press('Escape');
+    await expect(menu).toBeFocused();
+  }
   await page.keyboard.press('Enter');
   await expect(page.getByRole('radio', { name: 'Movies' })).toBeFocused();
   await page.keyboard.press('ArrowDown');

@@ -38,7 +38,17 @@ function wrapTab(surface: HTMLElement, focused: Element, isBackwards: boolean): 
   return true;
 }
 
-/** Moves the focus or scrolls, unless a control has already handled the key. */
+/**
+ * React Native Web presses a `combobox` only on Enter. Turns Space and the up and down arrows into Enter, so that they
+ * open its list too. Returns whether the key was handled.
+ */
+function pressCombobox({ type, key }: KeyboardEvent, from: Element): boolean {
+  const opensList = from.matches('[role=combobox]') && [' ', 'ArrowDown', 'ArrowUp'].includes(key);
+  if (opensList) from.dispatchEvent(new KeyboardEvent(type, { key: 'Enter', bubbles: true }));
+  return opensList;
+}
+
+/** Moves the focus, opens a list or scrolls, unless a control has already handled the key. */
 function onKeyDown(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
   const surface = holds.at(-1)?.surface;
@@ -47,12 +57,15 @@ function onKeyDown(event: KeyboardEvent): void {
   const isUsed =
     event.key === 'Tab'
       ? surface && wrapTab(surface, from, event.shiftKey)
-      : moveInGroup(from, event.key) || scrollByKey(event, from, surface ?? document.body);
+      : moveInGroup(from, event.key) ||
+        pressCombobox(event, from) ||
+        scrollByKey(event, from, surface ?? document.body);
   if (isUsed) event.preventDefault();
 }
 
 if (typeof document !== 'undefined') {
   document.addEventListener('keydown', onKeyDown);
+  document.addEventListener('keyup', (event) => pressCombobox(event, event.target as Element));
   document.addEventListener('focusin', ({ target }) => {
     lastFocused = target as Element;
   });
