@@ -131,7 +131,10 @@ test('unread replies are counted, and the form says that ideas are public', asyn
   await press(page, 'More');
   const email = page.getByRole('textbox', { name: /^Email/ });
   await email.fill('me@example');
+  await press(page, 'Close');
+  await button(page, /^Send feedback/).click();
   await press(page, 'More');
+  await expect(page.getByText("That email doesn't look right.")).toBeVisible();
   await email.pressSequentially('.org');
   await expect(email).toHaveValue('me@example.org');
 });

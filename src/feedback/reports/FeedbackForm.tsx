@@ -23,7 +23,7 @@ import {
   fieldProblem,
   formProblem,
 } from './feedbackRules';
-import { canPickImage, editDraft, formStore, prepareDraft, sendDraft } from './formStore';
+import { canPickImage, editDraft, formStore, prepareDraft, sendDraft, touchField } from './formStore';
 
 const DETAILS_PLACEHOLDER: Readonly<Record<FeedbackKind, Message>> = {
   bug: message('What happened? What did you expect?'),
@@ -51,10 +51,13 @@ export function FeedbackForm({ request }: { request: FeedbackFormRequest | null 
 
 function Fields({ request }: { request: FeedbackFormRequest }) {
   const styles = useThemedStyles(feedbackStyles);
-  const { draft, touched, whatWeSendOpen, moreOpen, phase, error } = useStore(formStore);
-  const hasErrorInMore = (['creditName', 'contact'] as const).some(
-    (field) => touched.includes(field) && fieldProblem(draft, field),
-  );
+  const { draft, whatWeSendOpen, moreOpen, phase, error } = useStore(formStore);
+  const toggleMore = () => {
+    // An invalid address stays visible with its error, since it disables "Send".
+    const isInvalid = fieldProblem(draft, 'contact') !== null;
+    if (isInvalid) touchField('contact');
+    formStore.setState({ moreOpen: !moreOpen || isInvalid });
+  };
   return (
     <View style={styles.column}>
       <SegmentedPills
@@ -110,7 +113,7 @@ function Fields({ request }: { request: FeedbackFormRequest }) {
       <Expander
         label={t('More')}
         isOpen={moreOpen}
-        onPress={() => formStore.setState({ moreOpen: !moreOpen || hasErrorInMore })}
+        onPress={toggleMore}
         style={[styles.ruled, { paddingTop: spacing.md }]}
       />
       {moreOpen && (
