@@ -77,7 +77,7 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
     return <LibraryRowsSkeleton label={t('Loading your {name} library', { name })} />;
   }
   if (!isLinked) {
-    const isPaused = status?.connected && !status.enabled;
+    const isPaused = (tracker.library ?? status)?.connected;
     return (
       <ScreenNotice
         plain
@@ -85,7 +85,7 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
         title={isPaused ? t('Paused') : t('Not connected to {name}', { name })}
         text={
           isPaused
-            ? t('Two-way sync with {name}.', { name })
+            ? t('Switch on “Sync” in Settings to see your {name} lists here.', { name })
             : t('Connect {name} for this profile in Settings to see its {dataNoun} here.', {
                 name,
                 dataNoun: copy.dataNoun(),
