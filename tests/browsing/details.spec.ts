@@ -4,7 +4,7 @@ import { expect, test, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { centreOf } from '../pages/finger';
-import { button, described } from '../pages/locators';
+import { button, described, openTab } from '../pages/locators';
 import { planSample, resetSamples } from '../samples';
 
 interface Title {
@@ -476,6 +476,10 @@ test('undoing an accidental mark keeps the position of a film and an episode', a
     await expect(playButton(page)).toHaveText(next);
   }
   await button(page, 'Go back').click();
+  const nothingSaved = page.getByRole('heading', { name: 'No saved titles yet' });
+  await openTab(page, 'Library');
+  await expect(nothingSaved).toBeVisible();
+  await openTab(page, 'Home');
 
   await open(page, FILM);
   const onAccount = async () => (await account.request('GET', '/sync/snapshot')).data.library.length;
@@ -487,4 +491,7 @@ test('undoing an accidental mark keeps the position of a film and an episode', a
   await expect(playButton(page)).toHaveText('Continue - 1:40');
   await button(page, 'Go back').click();
   await expect(continued).toHaveCount(2);
+  await openTab(page, 'Library');
+  await expect(page.getByRole('heading', { name: 'In progress' })).toBeVisible();
+  await expect(nothingSaved).toBeHidden();
 });
