@@ -60,8 +60,9 @@ function SavedHeading() {
 export function KinzoPane({ library, snow }: { library: KinzoLibrary; snow: ReturnType<typeof useSnowScroll> }) {
   const { rows, continueWatching, episodeSignals, isComplete } = library;
   const [menuOf, setMenuOf] = useState<LibraryItem | null>(null);
-  const hasSavedTitles = useLibrary((state) => state.library.some(isLibraryEntry));
-  const showsSavedTitles = rows.length > 0 || (hasSavedTitles && continueWatching.length > 0);
+  const isSavedInProgress = useLibrary((state) =>
+    state.library.some((item) => isLibraryEntry(item) && continueWatching.some(({ imdbId }) => imdbId === item.imdbId)),
+  );
   return (
     <PaneScroll snow={snow}>
       <SavedHeading />
@@ -78,7 +79,7 @@ export function KinzoPane({ library, snow }: { library: KinzoLibrary; snow: Retu
         />
       ))}
       {!isComplete && rows.length + continueWatching.length === 0 && <LibraryRowsSkeleton label={t('Loading')} />}
-      {isComplete && !showsSavedTitles && (
+      {isComplete && rows.length === 0 && !isSavedInProgress && (
         <View style={styles.notice}>
           <ScreenNotice
             plain
