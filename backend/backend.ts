@@ -56,9 +56,9 @@ export interface BackendOptions {
   screenshotsFolder?: string;
   sendMail: SendMail;
   /** URL of the sample services (see samples/), which provide the metadata of films and series. */
-  samplesUrl?: string | undefined;
+  samplesUrl?: string;
   /** URL under which other computers reach the backend, through a proxy. */
-  publicUrl?: string | undefined;
+  publicUrl?: string;
   withTestControls?: boolean;
 }
 

@@ -15,7 +15,7 @@ interface CompanionOptions {
   /** The folder of the user's data. */
   home: string;
   /** Downloads folder. Defaults to one inside `home`. */
-  downloads?: string | undefined;
+  downloads?: string;
   /** URLs of external services, passed on to the page. */
   settings: Record<string, string>;
 }

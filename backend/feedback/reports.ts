@@ -52,7 +52,7 @@ export interface Sender {
   isStranger: boolean;
   deviceId: string;
   /** Identifies a form that the app sends again because it missed the response. */
-  formId?: string | undefined;
+  formId?: string;
 }
 
 type SentReport = v.InferOutput<typeof SentReport>;
@@ -64,7 +64,7 @@ interface Report extends v.InferOutput<typeof Decision> {
   accountId: string | null;
   isStranger?: boolean;
   receiptPrint: string;
-  formPrint?: string | undefined;
+  formPrint?: string;
   createdAt: string;
   /** The last status that the sender has seen. */
   acknowledged?: string;

@@ -26,7 +26,7 @@ interface SignInRequest {
   status: 'pending' | 'approved' | 'denied' | 'cancelled';
   createdAt: number;
   /** For Emby: the approving device's credentials for the server, encrypted for the requesting device. */
-  sealed?: v.InferOutput<typeof SealedBody> | undefined;
+  sealed?: v.InferOutput<typeof SealedBody>;
 }
 
 const onWire = ({ requestId, wish, status, createdAt, sealed }: SignInRequest) => ({

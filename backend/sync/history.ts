@@ -24,10 +24,10 @@ type SaveOutcome = { row: HistoryRow } | { ignoredReason: string; row?: HistoryR
 
 interface TitleRemoval {
   imdbId: string;
-  season?: number | undefined;
-  episode?: number | undefined;
+  season?: number;
+  episode?: number;
   /** Removes only the watched mark, and keeps what was played. */
-  isMark?: boolean | undefined;
+  isMark?: boolean;
   at: number;
 }
 

@@ -21,9 +21,9 @@ export interface HistoryRow {
   title: string | null;
   poster: string | null;
   /** Whether the title counts as watched only because of a mark. Earlier versions omitted it if false. */
-  isMark?: boolean | undefined;
+  isMark?: boolean;
   /** The unfinished row that the mark replaced. Removing the mark restores it. */
-  placeBefore?: HistoryRow | undefined;
+  placeBefore?: HistoryRow;
   [field: string]: unknown;
 }
 

@@ -31,7 +31,7 @@ export interface RangeRequest {
   /** External URL. */
   address: string;
   /** The requested playlist. Undefined for other requests. */
-  mark?: PlaylistMark | undefined;
+  mark?: PlaylistMark;
   /** Whether ffmpeg sent the request, not the browser. */
   isForProgram: boolean;
   method: string;

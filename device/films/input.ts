@@ -10,7 +10,7 @@ const MEDIA_FORMATS = [
 
 export interface InputKind {
   isPlaylist: boolean;
-  hasOddNames?: boolean | undefined;
+  hasOddNames?: boolean;
 }
 
 /**

@@ -20,7 +20,7 @@ export interface ManifestExtra {
 export interface ManifestCatalog {
   type: string;
   id: string;
-  name?: string | undefined;
+  name?: string;
   extra?: ManifestExtra[];
   /** Older forms of `extra`: the supported parameters, the required ones, and the options of "genre". */
   extraSupported?: string[];
@@ -30,10 +30,10 @@ export interface ManifestCatalog {
 
 export interface AddonManifest {
   id: string;
-  version?: string | undefined;
-  name?: string | undefined;
-  description?: string | undefined;
-  logo?: string | undefined;
+  version?: string;
+  name?: string;
+  description?: string;
+  logo?: string;
   types?: string[];
   /** If absent or empty, the add-on counts as serving everything. */
   resources?: ManifestResource[];
@@ -76,113 +76,113 @@ export interface TitleLink {
 
 interface TitleFields {
   /** "movie", "series" or any other type that add-ons invent. */
-  type?: string | undefined;
-  poster?: string | undefined;
+  type?: string;
+  poster?: string;
   /** "poster", "square" or "landscape"; anything else is a "poster". */
-  posterShape?: string | undefined;
-  background?: string | undefined;
-  logo?: string | undefined;
-  description?: string | undefined;
+  posterShape?: string;
+  background?: string;
+  logo?: string;
+  description?: string;
   /** "2014", "2014–2019" or "2014–". */
-  releaseInfo?: string | undefined;
-  year?: string | number | undefined;
+  releaseInfo?: string;
+  year?: string | number;
   /** ISO. */
-  released?: string | undefined;
+  released?: string;
   /** "1h 30min", "90 min" and the like. */
-  runtime?: string | undefined;
+  runtime?: string;
   /** A decimal number as text. */
-  imdbRating?: string | undefined;
-  genres?: string[] | undefined;
+  imdbRating?: string;
+  genres?: string[];
   /** Older form of `genres`. */
-  genre?: string[] | undefined;
-  links?: TitleLink[] | undefined;
-  imdb_id?: string | undefined;
-  behaviorHints?: { [hint: string]: unknown } | undefined;
+  genre?: string[];
+  links?: TitleLink[];
+  imdb_id?: string;
+  behaviorHints?: { [hint: string]: unknown };
 }
 
 export interface CatalogItem extends TitleFields {
   /** An IMDb id or the add-on's own. */
   id: string;
-  name?: string | undefined;
-  imdbId?: string | undefined;
+  name?: string;
+  imdbId?: string;
 }
 
 /** An episode, or any other video of a title. */
 export interface AddonVideo {
   id: string;
-  title?: string | undefined;
-  name?: string | undefined;
-  season?: number | undefined;
-  episode?: number | undefined;
-  episodeNumber?: number | undefined;
+  title?: string;
+  name?: string;
+  season?: number;
+  episode?: number;
+  episodeNumber?: number;
   /** ISO. */
-  released?: string | undefined;
-  thumbnail?: string | undefined;
-  still?: string | undefined;
-  overview?: string | undefined;
+  released?: string;
+  thumbnail?: string;
+  still?: string;
+  overview?: string;
   /** The episode in IMDb's numbering, if the add-on sends it. */
-  imdb_id?: string | undefined;
-  imdbSeason?: number | undefined;
-  imdbEpisode?: number | undefined;
+  imdb_id?: string;
+  imdbSeason?: number;
+  imdbEpisode?: number;
 }
 
 export interface AddonMeta extends TitleFields {
   id: string;
   name: string;
-  status?: string | undefined;
-  director?: string[] | undefined;
-  writer?: string[] | undefined;
-  cast?: string[] | undefined;
-  country?: string | undefined;
-  language?: string | undefined;
-  awards?: string | undefined;
-  trailers?: { source?: string; type?: string }[] | undefined;
-  moviedb_id?: string | number | undefined;
-  tvdb_id?: string | number | undefined;
-  original_name?: string | undefined;
-  original_title?: string | undefined;
-  originalTitle?: string | undefined;
-  videos?: AddonVideo[] | undefined;
+  status?: string;
+  director?: string[];
+  writer?: string[];
+  cast?: string[];
+  country?: string;
+  language?: string;
+  awards?: string;
+  trailers?: { source?: string; type?: string }[];
+  moviedb_id?: string | number;
+  tvdb_id?: string | number;
+  original_name?: string;
+  original_title?: string;
+  originalTitle?: string;
+  videos?: AddonVideo[];
 }
 
 export interface StreamHints {
-  countryWhitelist?: string[] | undefined;
+  countryWhitelist?: string[];
   /** Shared by streams of the same release for different episodes. */
-  bingeGroup?: string | undefined;
-  filename?: string | undefined;
+  bingeGroup?: string;
+  filename?: string;
   /** Bytes. */
-  videoSize?: number | undefined;
-  audioSize?: number | undefined;
-  videoHash?: string | undefined;
-  proxyHeaders?: { request?: Record<string, string>; response?: Record<string, string> } | undefined;
-  headers?: Record<string, string> | undefined;
+  videoSize?: number;
+  audioSize?: number;
+  videoHash?: string;
+  proxyHeaders?: { request?: Record<string, string>; response?: Record<string, string> };
+  headers?: Record<string, string>;
 }
 
 export interface AddonStream {
-  name?: string | undefined;
-  title?: string | undefined;
-  description?: string | undefined;
-  url?: string | undefined;
+  name?: string;
+  title?: string;
+  description?: string;
+  url?: string;
   /** The id of a video on a video site. */
-  ytId?: string | undefined;
-  infoHash?: string | undefined;
+  ytId?: string;
+  infoHash?: string;
   /** Index of the file in the torrent. */
-  fileIdx?: number | undefined;
+  fileIdx?: number;
   /** Trackers and other peer sources of a torrent. */
-  sources?: string[] | undefined;
-  externalUrl?: string | undefined;
-  filename?: string | undefined;
+  sources?: string[];
+  externalUrl?: string;
+  filename?: string;
   /** Bytes. */
-  size?: number | undefined;
-  behaviorHints?: StreamHints | undefined;
+  size?: number;
+  behaviorHints?: StreamHints;
   /** The add-on that sent the stream. */
-  addonId?: string | undefined;
-  addonName?: string | undefined;
-  addonLogo?: string | null | undefined;
+  addonId?: string;
+  addonName?: string;
+  addonLogo?: string | null;
   /** Names of the film, or of the series and the episode, that the stream was found for. */
-  foundFor?: readonly string[] | undefined;
+  foundFor?: readonly string[];
   /** Id of the film or episode that the stream was found for. */
-  foundForId?: string | undefined;
+  foundForId?: string;
 }
 
 /** A parameter of catalogue requests, such as "genre". */

@@ -12,10 +12,10 @@ export const useProfileKey = (): string =>
   useProfiles(({ activeProfile }) => `${activeProfile?.id ?? ''}|${activeProfile?.isKid ? 'kid' : 'all'}`);
 
 interface ListedTitle {
-  imdbId?: string | null | undefined;
-  type?: string | undefined;
-  title?: string | null | undefined;
-  genres?: readonly string[] | undefined;
+  imdbId?: string | null;
+  type?: string;
+  title?: string | null;
+  genres?: readonly string[];
 }
 
 const AT_A_TIME = 6;

@@ -15,9 +15,9 @@ function formatRemaining(seconds: number): string {
 
 interface ProgressInput {
   /** Percent. */
-  progress?: number | null | undefined;
-  runtimeSeconds?: number | null | undefined;
-  positionSeconds?: number | null | undefined;
+  progress?: number | null;
+  runtimeSeconds?: number | null;
+  positionSeconds?: number | null;
 }
 
 const finite = (value: number | null | undefined) =>
@@ -39,12 +39,12 @@ export function progressSubline(input: ProgressInput): string | null {
 }
 
 interface BackdropLineInput {
-  type?: string | null | undefined;
-  season?: number | null | undefined;
-  episode?: number | null | undefined;
-  year?: number | string | null | undefined;
-  isNextUp?: boolean | undefined;
-  subline?: string | null | undefined;
+  type?: string | null;
+  season?: number | null;
+  episode?: number | null;
+  year?: number | string | null;
+  isNextUp?: boolean;
+  subline?: string | null;
 }
 
 /** "S1 E2 · 42m left" */

@@ -15,7 +15,7 @@ export interface SeasonTab {
   label: string;
   /** Shown after the label. Screen readers read `markText` instead. */
   mark?: ReactNode;
-  markText?: string | undefined;
+  markText?: string;
 }
 
 interface SeasonStripProps {

@@ -108,8 +108,8 @@ export function downloadRowState(record: DownloadRecord): DownloadRowState {
 }
 
 interface NamedVideo {
-  name?: string | null | undefined;
-  title?: string | null | undefined;
+  name?: string | null;
+  title?: string | null;
 }
 
 export const knownEpisodeTitle = ({ name, title }: NamedVideo): string | undefined =>

@@ -8,27 +8,27 @@ interface DownloadInfo {
   key: string;
   imdbId: string;
   type: string;
-  season?: number | undefined;
-  episode?: number | undefined;
+  season?: number;
+  episode?: number;
   /** The add-ons' id of an episode that has no season and episode number. */
-  episodeId?: string | undefined;
+  episodeId?: string;
   title: string;
   /** For example "S1 E2". */
-  subtitle?: string | undefined;
-  episodeTitle?: string | undefined;
-  poster?: string | undefined;
-  quality?: string | undefined;
-  addonId?: string | undefined;
-  infoHash?: string | undefined;
-  fileIdx?: number | undefined;
+  subtitle?: string;
+  episodeTitle?: string;
+  poster?: string;
+  quality?: string;
+  addonId?: string;
+  infoHash?: string;
+  fileIdx?: number;
   /** The source's name or else its title, from the add-on. */
-  streamName?: string | undefined;
+  streamName?: string;
   /** The file's name, or else the first line of the source's text. Distinguishes files with the same `streamName`. */
-  fileLine?: string | undefined;
+  fileLine?: string;
   /** The source's id in the sources list, from `sourceIdOf`. */
-  sourceId?: string | undefined;
+  sourceId?: string;
   /** The size in the source's description. */
-  declaredBytes?: number | undefined;
+  declaredBytes?: number;
 }
 
 export interface DownloadRecord extends DownloadInfo {
@@ -36,25 +36,25 @@ export interface DownloadRecord extends DownloadInfo {
    * Whether a kid's profile shows the download, also when offline. Null until the title's metadata has been loaded,
    * unless a kid's profile downloaded it. Undefined in records of earlier versions.
    */
-  isForKids?: boolean | null | undefined;
+  isForKids?: boolean | null;
   /** "file://" URL of the poster's copy. */
-  posterPath?: string | undefined;
+  posterPath?: string;
   /** "queued" until the host responds. */
   status: DownloadStatus;
-  waitingForSlot?: boolean | undefined;
-  waitingForConnection?: boolean | undefined;
+  waitingForSlot?: boolean;
+  waitingForConnection?: boolean;
   /** "file://" URL. */
   filePath: string;
   fileExt: string;
   bytesDownloaded: number;
   /** 0 while unknown. */
   totalBytes: number;
-  speedBps?: number | undefined;
-  etaSeconds?: number | undefined;
-  error?: string | undefined;
-  errorCode?: number | undefined;
+  speedBps?: number;
+  etaSeconds?: number;
+  error?: string;
+  errorCode?: number;
   /** If the page closes during the deletion, the next start resumes it. */
-  isBeingDeleted?: boolean | undefined;
+  isBeingDeleted?: boolean;
   createdAt: string;
   updatedAt: string;
 }
@@ -66,15 +66,15 @@ export const isShownTo = (isKid: boolean, { isForKids }: DownloadRecord): boolea
 export interface DownloadRequest extends DownloadInfo {
   profileId: string;
   /** True when a kid's profile requests it. Used if the title's metadata can't be loaded. */
-  isForKids?: boolean | undefined;
+  isForKids?: boolean;
   /** `url` and `headers` are not stored with the record. */
   url: string;
-  headers?: Record<string, string> | undefined;
+  headers?: Record<string, string>;
   /** Defaults to "mp4". */
-  ext?: string | undefined;
-  wifiOnly?: boolean | undefined;
+  ext?: string;
+  wifiOnly?: boolean;
   /** Whether to restart a paused download. A failed one is restarted in any case. */
-  replace?: boolean | undefined;
+  replace?: boolean;
 }
 
 export type DownloadStartResult =

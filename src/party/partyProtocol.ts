@@ -23,11 +23,11 @@ export interface PartyMedia {
   /** "movie" or "series". */
   type: string;
   title: string;
-  season?: number | null | undefined;
-  episode?: number | null | undefined;
-  poster?: string | undefined;
+  season?: number | null;
+  episode?: number | null;
+  poster?: string;
   /** The add-on's video id, when it differs from `imdbId`. */
-  videoId?: string | null | undefined;
+  videoId?: string | null;
 }
 
 export interface PartyAvatar {
@@ -103,12 +103,12 @@ export interface FriendActivity {
   /** "movie" or "series". */
   mediaType: string;
   title: string;
-  season?: number | undefined;
-  episode?: number | undefined;
-  episodeTitle?: string | undefined;
-  poster?: string | undefined;
-  profileId?: string | undefined;
-  profileName?: string | undefined;
+  season?: number;
+  episode?: number;
+  episodeTitle?: string;
+  poster?: string;
+  profileId?: string;
+  profileName?: string;
   /** Whether the user is in a party's lobby. */
   watchParty?: boolean;
   /** Set by the backend, like `durationSeconds`. */

@@ -18,44 +18,44 @@ export interface PlayerEngineInput {
   session: PlayerSession;
   settings: ProfileSettings;
   /** May be set later. Nothing is saved until then. */
-  imdbId?: string | undefined;
-  catalogId?: string | undefined;
-  videoId?: string | undefined;
-  type?: string | undefined;
-  season?: number | undefined;
-  episode?: number | undefined;
-  title?: string | undefined;
-  episodeTitle?: string | undefined;
-  poster?: string | undefined;
-  backdrop?: string | undefined;
-  animeRef?: string | undefined;
-  resumeTime?: number | undefined;
+  imdbId?: string;
+  catalogId?: string;
+  videoId?: string;
+  type?: string;
+  season?: number;
+  episode?: number;
+  title?: string;
+  episodeTitle?: string;
+  poster?: string;
+  backdrop?: string;
+  animeRef?: string;
+  resumeTime?: number;
   /** Length of the film or of a typical episode, as text such as "90 min". */
-  catalogRuntime?: string | undefined;
+  catalogRuntime?: string;
   /** The title's history entry from before this playback. */
-  lastTime?: Pick<HistoryItem, 'duration' | 'currentTime'> | undefined;
+  lastTime?: Pick<HistoryItem, 'duration' | 'currentTime'>;
   /** The source's release title. */
-  torrentTitle?: string | undefined;
-  fileSizeBytes?: number | undefined;
-  streamHints?: StreamFileHints | undefined;
-  initialSubtitleId?: string | undefined;
-  initialSubtitleOffset?: number | undefined;
-  initialAudioTrackId?: string | undefined;
+  torrentTitle?: string;
+  fileSizeBytes?: number;
+  streamHints?: StreamFileHints;
+  initialSubtitleId?: string;
+  initialSubtitleOffset?: number;
+  initialAudioTrackId?: string;
   /** Whether this source replaces another one of the same title. `resumeTime` is then the position of the switch. */
-  sourceSwitchSave?: boolean | undefined;
-  mediaServer?: ServerPlayRef | undefined;
+  sourceSwitchSave?: boolean;
+  mediaServer?: ServerPlayRef;
   /** The source's URL, if it comes from the link cache. */
-  cachedLinkUrl?: string | undefined;
+  cachedLinkUrl?: string;
   /** The title must resume with this exact release. */
-  lockedResume?: boolean | undefined;
-  sourcePick?: SourcePick | undefined;
-  failedSources?: FailedSources | undefined;
+  lockedResume?: boolean;
+  sourcePick?: SourcePick;
+  failedSources?: FailedSources;
   /** Reopens a torrent that the device's torrent engine has dropped. Resolves to null for other URLs. */
-  reopenTorrent?: ((url: string) => Promise<ReopenedTorrent | null>) | undefined;
+  reopenTorrent?: (url: string) => Promise<ReopenedTorrent | null>;
   /** Where the source comes from and who chose it. `failureOutcome` needs this to decide what follows an error. */
   sourceInfo: SourceInfo;
   /** The video's skip segments. The video counts as watched from its credits on. */
-  creditsSegmentsRef?: { readonly current: SkipSegments } | undefined;
+  creditsSegmentsRef?: { readonly current: SkipSegments };
 }
 
 export interface ReopenedTorrent {
@@ -73,7 +73,7 @@ export interface PlayerError {
   /** The `errorType` under which telemetry received the error. */
   reportedType?: string;
   /** Engine to offer instead. */
-  otherEngine?: EngineName | undefined;
+  otherEngine?: EngineName;
   /** Whether the viewer can report the error, since the app may be at fault. */
   reportable?: boolean;
 }

@@ -8,13 +8,13 @@ import { asRecord, isRecord } from '#/core/values/records';
 
 interface PlayedLink {
   url: string;
-  headers?: Record<string, string> | undefined;
-  responseHeaders?: Record<string, string> | undefined;
-  infoHash?: string | undefined;
-  fileIdx?: number | undefined;
+  headers?: Record<string, string>;
+  responseHeaders?: Record<string, string>;
+  infoHash?: string;
+  fileIdx?: number;
   /** Title of the release, else of the film. */
-  title?: string | undefined;
-  addonId?: string | undefined;
+  title?: string;
+  addonId?: string;
 }
 
 export interface CachedLink extends PlayedLink {

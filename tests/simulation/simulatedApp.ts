@@ -30,7 +30,7 @@ interface Surroundings {
   send(request: SimulatedRequest): Promise<SimulatedResponse>;
   /** Reports after a delay whether a server can be reached. */
   connect(onResult: (isReachable: boolean) => void): void;
-  historyLimit?: number | undefined;
+  historyLimit?: number;
 }
 
 const USER = { id: 'account', email: 'anna@example.org' };

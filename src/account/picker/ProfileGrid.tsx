@@ -18,7 +18,7 @@ interface ProfileGridProps {
   isManaged: boolean;
   enteringId: string | undefined;
   onPress: (profile: Profile) => void;
-  onBack?: (() => void) | undefined;
+  onBack?: () => void;
   /** Below the profiles. */
   children?: ReactNode;
 }

@@ -64,7 +64,7 @@ export function PinDialog({ visible, onClose, icon: TopIcon, destructive, title,
 }
 
 /** Has the same height with and without a text, so that the rest of the dialog doesn't move. */
-export function PinStatus({ busy, error, hint = ' ' }: { busy: boolean; error?: string | undefined; hint?: string }) {
+export function PinStatus({ busy, error, hint = ' ' }: { busy: boolean; error?: string; hint?: string }) {
   const styles = useThemedStyles(themedStyles);
   return (
     <View aria-live="polite" style={styles.status}>

@@ -27,8 +27,8 @@ export interface PinManagerState {
   password: string;
   /** The pending request, which blocks all input. */
   request: PinRequest | null;
-  error?: string | undefined;
-  success?: string | undefined;
+  error?: string;
+  success?: string;
 }
 
 const UNSAVED = message('Could not save the PIN. Check the current PIN and try again.');

@@ -8,10 +8,10 @@ import type { PinService } from './pinService';
 interface PinQuestion {
   isAsked: boolean;
   /** Text that says why the PIN is needed. */
-  reason?: string | undefined;
+  reason?: string;
   entry: string;
   isChecking: boolean;
-  error?: string | undefined;
+  error?: string;
 }
 
 const blank = { entry: '', isChecking: false, error: undefined };

@@ -4,8 +4,8 @@ import { asRecord } from '#/core/values/records';
 
 /** Changing the PIN requires the current PIN or the account's password. */
 export interface PinProof {
-  currentPin?: string | undefined;
-  accountPassword?: string | undefined;
+  currentPin?: string;
+  accountPassword?: string;
 }
 
 const proofBody = ({ currentPin, accountPassword }: PinProof) => ({

@@ -32,8 +32,8 @@ export const buildSearchCatalogRows = (addons: readonly InstalledAddon[]) =>
 
 interface PageOptions {
   /** The `next` of the previous page. */
-  from?: CatalogPosition | undefined;
-  genre?: string | undefined;
+  from?: CatalogPosition;
+  genre?: string;
 }
 
 /** Called after every page of a row, and finally with `isDone`. */

@@ -28,9 +28,9 @@ export function normalizeCatalogExtras(catalog: ManifestCatalog): CatalogExtra[]
 }
 
 export interface CatalogExtraValues {
-  search?: string | undefined;
-  genre?: string | undefined;
-  skip?: number | undefined;
+  search?: string;
+  genre?: string;
+  skip?: number;
 }
 
 /**

@@ -8,11 +8,11 @@ export interface AddonInstallOutcome {
   name: string;
   status: AddonChange | 'failed';
   /** Version before an update. */
-  from?: string | undefined;
+  from?: string;
   /** Version after the installation or update. */
-  to?: string | undefined;
+  to?: string;
   /** Shown after the name: why it failed, or what the user still has to do. */
-  reason?: string | undefined;
+  reason?: string;
 }
 
 const MAX_NAMES = 3;

@@ -5,13 +5,13 @@ import { isoTime, parseTime } from '#/core/values/times';
 
 /** An installed add-on as the account stores it. */
 interface SyncedAddon {
-  id?: string | undefined;
+  id?: string;
   manifestUrl: string;
   /** The manifest, or its JSON text. */
   manifest: unknown;
-  enabled?: boolean | undefined;
-  sortOrder?: number | undefined;
-  disabledCapabilities?: string[] | undefined;
+  enabled?: boolean;
+  sortOrder?: number;
+  disabledCapabilities?: string[];
 }
 
 export interface PulledAddons {

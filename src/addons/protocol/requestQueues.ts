@@ -22,7 +22,7 @@ interface Queue {
 
 interface Timeouts {
   timeoutMs: number;
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
 }
 
 function limitOf({ silentSince }: Queue, runningInAll: number): number {

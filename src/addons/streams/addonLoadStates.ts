@@ -18,7 +18,7 @@ interface AddonDescription {
   id: string;
   name: string;
   logo: string | null;
-  enabled?: boolean | undefined;
+  enabled?: boolean;
 }
 
 export function addonLoadStates(

@@ -6,10 +6,10 @@ export type LiveVerdict = 'live' | 'finite' | 'unknown';
 
 export interface LiveObservation {
   /** Undefined while the engine doesn't know. */
-  engineReportsLive?: boolean | undefined;
-  durationSec?: number | undefined;
+  engineReportsLive?: boolean;
+  durationSec?: number;
   loaded: boolean;
-  playedSec?: number | undefined;
+  playedSec?: number;
 }
 
 export function liveVerdict({

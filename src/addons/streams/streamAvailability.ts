@@ -32,10 +32,10 @@ export const emptyResultTitle = (message: string | null | undefined): string | u
 interface NoStreamSourceInput {
   signedIn: boolean;
   /** Where the list of add-ons comes from: `listSource` of the add-on store. */
-  list?: string | undefined;
-  guest?: boolean | undefined;
-  authReady?: boolean | undefined;
-  listAgeS?: number | undefined;
+  list?: string;
+  guest?: boolean;
+  authReady?: boolean;
+  listAgeS?: number;
 }
 
 const bit = (value: boolean) => (value ? 1 : 0);

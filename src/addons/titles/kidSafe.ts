@@ -94,13 +94,13 @@ export const kidSafeRows = (rows: readonly CatalogRow[]): CatalogRow[] =>
   });
 
 interface KidSafeInfo {
-  genres?: readonly string[] | null | undefined;
+  genres?: readonly string[] | null;
   /** Older form of `genres`. */
-  genre?: readonly string[] | undefined;
+  genre?: readonly string[];
   /** Some add-ons list the genres only here. */
-  links?: readonly TitleLink[] | undefined;
-  name?: string | null | undefined;
-  description?: string | null | undefined;
+  links?: readonly TitleLink[];
+  name?: string | null;
+  description?: string | null;
 }
 
 function genresIn({ genres, genre, links = [] }: KidSafeInfo): string[] {

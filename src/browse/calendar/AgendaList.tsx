@@ -17,7 +17,7 @@ interface AgendaListProps {
   calendar: Calendar;
   scrollProps: ScrollProps;
   header?: ReactElement;
-  locale?: string | undefined;
+  locale?: string;
 }
 
 /** Days with their episodes, under sticky headings. */

@@ -7,16 +7,16 @@ import { t } from '#/i18n/messages';
 interface AgendaVideo {
   season?: unknown;
   episode?: unknown;
-  title?: string | null | undefined;
-  name?: string | null | undefined;
+  title?: string | null;
+  name?: string | null;
   released?: unknown;
 }
 
 export interface AgendaSeries {
   id: string;
   name: string;
-  poster?: string | null | undefined;
-  videos?: readonly AgendaVideo[] | null | undefined;
+  poster?: string | null;
+  videos?: readonly AgendaVideo[] | null;
 }
 
 /** The episodes of one season of a series that come out on one day. */

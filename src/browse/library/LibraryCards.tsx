@@ -39,19 +39,19 @@ export function useLibraryCardSize(): CardSize {
 interface LibraryItemCardProps extends CardSize {
   item: {
     imdbId: string | null;
-    poster?: string | null | undefined;
-    rating?: number | undefined;
-    isFavorite?: boolean | undefined;
+    poster?: string | null;
+    rating?: number;
+    isFavorite?: boolean;
   };
   displayTitle: string;
   metaLine: string;
   /** Read by screen readers after the title and `metaLine`. */
-  hint?: string | undefined;
+  hint?: string;
   finished?: boolean;
   showRating?: boolean;
-  releaseSummary?: EpisodeAvailabilitySummary | undefined;
+  releaseSummary?: EpisodeAvailabilitySummary;
   onPress: () => void;
-  onLongPress?: (() => void) | undefined;
+  onLongPress?: () => void;
 }
 
 /** A title's card on the Library tab, whichever source the title is from. */

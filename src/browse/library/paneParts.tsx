@@ -56,7 +56,7 @@ export function PaneScroll({ snow, children }: PaneScrollProps) {
 interface PaneHeadingProps {
   logo?: ReactNode;
   title: string;
-  subtitle?: string | undefined;
+  subtitle?: string;
   error: string | null;
   children: ReactNode;
 }

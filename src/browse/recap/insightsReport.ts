@@ -38,7 +38,7 @@ export interface TopTitle {
 
 export interface LongestSession {
   seconds: number;
-  title?: string | null | undefined;
+  title?: string | null;
 }
 
 export interface GenreTime {

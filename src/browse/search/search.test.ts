@@ -122,7 +122,7 @@ test('the next page begins after all titles read, and paging goes on after a pag
 test('an endless catalogue without matches is read a few pages at a time, and not while its screen is hidden', async () => {
   const requested: unknown[] = [];
   const visibility = createScreenVisibility(ALWAYS_VISIBLE);
-  const fetchPage = async (_: CatalogRow, { from }: { from?: CatalogPosition | undefined } = {}) => {
+  const fetchPage = async (_: CatalogRow, { from }: { from?: CatalogPosition } = {}) => {
     const at = from?.[0] ?? 0;
     requested.push(at);
     const genres = [at === 0 ? 'Western' : 'Drama'];

@@ -13,16 +13,16 @@ type PassedOn = Pick<
 >;
 
 interface NimboImageProps extends PassedOn {
-  uri?: string | null | undefined;
-  fallbackUri?: string | null | undefined;
+  uri?: string | null;
+  fallbackUri?: string | null;
   style?: StyleProp<ViewStyle>;
-  onError?: (() => void) | undefined;
+  onError?: () => void;
   /** Called when both URLs have failed. Pass a stable function: a new one would be called again. */
-  onFailed?: (() => void) | undefined;
+  onFailed?: () => void;
   /** Whether to fill the view with the card colour if there is no URL. */
   placeholder?: boolean;
   /** Text shown while there is no image. */
-  fallbackLabel?: string | null | undefined;
+  fallbackLabel?: string | null;
   /** Timeout for each URL. Only the value of the first render counts. */
   loadTimeoutMs?: number;
 }

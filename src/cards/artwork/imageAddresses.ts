@@ -12,8 +12,8 @@ import {
 
 /** The URLs to try for one image, best first. */
 export interface PosterSources {
-  uri?: string | undefined;
-  fallbackUri?: string | undefined;
+  uri?: string;
+  fallbackUri?: string;
 }
 
 /**
@@ -79,7 +79,7 @@ const isSimklPoster = (address: string) => SIMKL_POSTER.test(pathAt(SIMKL_POSTER
 interface KnownPoster {
   /** The poster's URL, for TMDB in card size. Omitted for the artwork service, whose URL is built from `imdbId`. */
   address?: string;
-  imdbId?: string | undefined;
+  imdbId?: string;
 }
 
 /** Recognises a poster of a public image service. Returns undefined for any other URL. */

@@ -3,9 +3,9 @@ import { DorbyV2Avatar } from './DorbyV2Avatar';
 import { displayAvatarKey } from './dorbyAvatars';
 
 interface ProfileAvatarProps {
-  profile: { readonly avatarImage?: string | null | undefined };
+  profile: { readonly avatarImage?: string | null };
   size?: number;
-  borderRadius?: number | undefined;
+  borderRadius?: number;
   /** Omits the dark square behind the character. */
   bare?: boolean;
 }

@@ -38,7 +38,7 @@ export const CORNER_BADGE = {
 
 /** The image behind a badge, which is blurred beneath its text. */
 export interface BlurSource {
-  uri?: string | null | undefined;
+  uri?: string | null;
   /** Size at which the image is shown. */
   width?: number;
   height?: number;
@@ -61,7 +61,7 @@ const FADE_MS = 150;
 interface BadgePlateProps {
   style?: StyleProp<ViewStyle>;
   children?: ReactNode;
-  blurSource?: BlurSource | undefined;
+  blurSource?: BlurSource;
 }
 
 /** A small pill over an image, which is blurred behind its text. */

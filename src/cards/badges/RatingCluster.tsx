@@ -5,12 +5,12 @@ import { BADGE, BadgePlate, type BlurSource } from './BadgePlate';
 import { ImdbLogo, TmdbLogo } from './ratingMarks';
 
 interface RatingClusterProps {
-  imdb?: string | number | null | undefined;
+  imdb?: string | number | null;
   /** 0 to 10. */
-  tmdb?: number | null | undefined;
+  tmdb?: number | null;
   /** Whether the TMDB rating is loading. Its space is reserved, so that the layout doesn't shift. */
   tmdbPending?: boolean;
-  blurSource?: BlurSource | undefined;
+  blurSource?: BlurSource;
   plateStyle?: StyleProp<ViewStyle>;
 }
 

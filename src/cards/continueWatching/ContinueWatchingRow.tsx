@@ -19,12 +19,12 @@ interface ContinueWatchingRowProps {
   /** In display order, without duplicates. */
   items: readonly ContinueEntry[];
   onPress: (entry: ContinueEntry) => void;
-  onLongPress?: ((entry: ContinueEntry) => void) | undefined;
+  onLongPress?: (entry: ContinueEntry) => void;
   layout?: ContinueLayout;
   /** New and upcoming episodes of each series, by IMDb id. */
   releaseSignals?: Readonly<Record<string, EpisodeAvailabilitySummary>>;
   /** IMDb ids of downloaded titles. */
-  downloadedIds?: ReadonlySet<string> | undefined;
+  downloadedIds?: ReadonlySet<string>;
   edgePadding?: number;
   title?: string;
 }

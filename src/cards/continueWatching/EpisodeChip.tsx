@@ -9,7 +9,7 @@ interface EpisodeChipProps {
   summary: EpisodeAvailabilitySummary | null | undefined;
   /** Doesn't announce a new season, for cards that name the next episode anyway. */
   suppressSeasonLabel?: boolean;
-  blurSource?: BlurSource | undefined;
+  blurSource?: BlurSource;
   style?: StyleProp<ViewStyle>;
 }
 

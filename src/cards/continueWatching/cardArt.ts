@@ -7,10 +7,10 @@ import { normalizeRemoteImageUrl } from '../artwork/imageAddresses';
 
 /** Curated images for a wide card. */
 interface CardArt {
-  logo?: string | undefined;
-  backdrop?: string | undefined;
+  logo?: string;
+  backdrop?: string;
   backdropHasTitle?: boolean;
-  year?: number | string | undefined;
+  year?: number | string;
 }
 
 /** "pending" while the art is loading, null if the title has none. */

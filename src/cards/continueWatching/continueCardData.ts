@@ -9,7 +9,7 @@ import { progressSubline } from '../cardText';
 
 /** A title in progress. Trackers' titles have `runtimeSeconds`, if known, and 0 as `duration` and `currentTime`. */
 export interface ContinueEntry extends ContinueWatchingItem {
-  runtimeSeconds?: number | undefined;
+  runtimeSeconds?: number;
 }
 
 export interface ContinueCardData {

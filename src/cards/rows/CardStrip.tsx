@@ -21,9 +21,9 @@ interface CardStripProps<Item> {
   gap: number;
   edgePadding: number;
   /** The row scrolls back to its start when this changes. */
-  leadKey?: string | undefined;
+  leadKey?: string;
   /** Called when the last card is nearly visible, once for each list. */
-  onEndReached?: (() => void) | undefined;
+  onEndReached?: () => void;
 }
 
 /** Space for the focus outline, which the scroll view would clip. */

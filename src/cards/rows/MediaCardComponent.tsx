@@ -25,7 +25,7 @@ interface MediaCardProps {
   rowShape?: PosterShape;
   /** Card width in a grid. Defaults to the width in a row. */
   width?: number;
-  onLongPress?: ((item: CatalogItem) => void) | undefined;
+  onLongPress?: (item: CatalogItem) => void;
 }
 
 /** Height of a two-line name and a year. Rows reserve it for every card, so that the layout doesn't shift. */

@@ -18,11 +18,11 @@ interface MediaRowProps {
   items: readonly CatalogItem[];
   onItemPress: (item: CatalogItem) => void;
   /** Adds a link to the whole catalogue to the heading. */
-  onViewMorePress?: (() => void) | undefined;
+  onViewMorePress?: () => void;
   /** Name of the add-on or server that provides the titles. */
-  source?: string | null | undefined;
+  source?: string | null;
   titleLogo?: ReactNode;
-  onItemLongPress?: ((item: CatalogItem) => void) | undefined;
+  onItemLongPress?: (item: CatalogItem) => void;
   edgePadding?: number;
   onEndReached?: () => void;
 }

@@ -10,9 +10,9 @@ interface RowHeadingProps {
   title: string;
   edgePadding: number;
   /** Name of the add-on or server that provides the titles. */
-  source?: string | null | undefined;
+  source?: string | null;
   logo?: ReactNode;
-  onViewMorePress?: (() => void) | undefined;
+  onViewMorePress?: () => void;
   /** Labels the link "View all" instead of "View More". */
   showsAll?: boolean;
 }

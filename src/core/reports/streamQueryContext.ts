@@ -31,7 +31,7 @@ export function contentTypeToken(value: unknown): string | undefined {
 
 export function streamQueryContext(
   addonContext: string | undefined,
-  { ms, ctype, bytes }: { ms?: number | undefined; ctype?: unknown; bytes?: number | undefined },
+  { ms, ctype, bytes }: { ms?: number; ctype?: unknown; bytes?: number },
 ): string {
   const tokens: readonly [name: string, value: string | number | undefined][] = [
     ['ms', wholeNumber(ms)],

@@ -11,29 +11,29 @@ export type TelemetryCategory = 'api' | 'addon' | 'sync' | 'party' | 'playback' 
 export interface TelemetryEvent {
   category: TelemetryCategory;
   errorType: string;
-  errorCode?: string | undefined;
-  stage?: string | undefined;
-  message?: string | undefined;
-  stack?: string | undefined;
+  errorCode?: string;
+  stage?: string;
+  message?: string;
+  stack?: string;
   /** Space-separated `key=value` tokens. */
-  context?: string | undefined;
+  context?: string;
   [more: string]: unknown;
 }
 
 export interface PlaybackErrorReport {
   errorType: string;
-  errorCode?: string | undefined;
-  engine?: string | undefined;
-  stage?: string | undefined;
-  codec?: string | undefined;
-  message?: string | undefined;
-  stack?: string | undefined;
-  context?: string | undefined;
+  errorCode?: string;
+  engine?: string;
+  stage?: string;
+  codec?: string;
+  message?: string;
+  stack?: string;
+  context?: string;
 }
 
 export interface TelemetryServices {
   baseURL: string;
-  productionURL?: string | undefined;
+  productionURL?: string;
   http: HttpFunction;
   storage: KeyValueStorage;
   device: DeviceInfo;

@@ -51,9 +51,9 @@ export function foregroundFromAppState(state: AppStateValue | string | undefined
 }
 
 interface CommonInfo {
-  upMs?: number | undefined;
-  foreground?: boolean | undefined;
-  prev?: string | undefined;
+  upMs?: number;
+  foreground?: boolean;
+  prev?: string;
 }
 
 export function commonReportTokens({ upMs, foreground, prev }: CommonInfo): string {

@@ -34,7 +34,7 @@ export function createBackendTask(
 ) {
   const burst = createTimer(clock);
   const refusals = createRefusalBackoff(clock);
-  let runs: { now?: Promise<boolean> | undefined; next?: Promise<boolean> | undefined } = {};
+  let runs: { now?: Promise<boolean>; next?: Promise<boolean> } = {};
   let hasFailed = false;
 
   async function attempt(own: typeof runs): Promise<boolean> {

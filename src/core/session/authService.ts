@@ -28,7 +28,7 @@ export interface Credentials {
 
 export interface Registration extends Credentials {
   username: string;
-  profileName?: string | undefined;
+  profileName?: string;
 }
 
 /** Accounts that are older than email confirmation lack the field, and count as confirmed. */

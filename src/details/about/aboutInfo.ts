@@ -3,12 +3,12 @@ import type { DetailsExtra } from './detailsExtra';
 import { aboutDate, aboutMoney, aboutRuntime, seriesStatus, shortDecimal } from './factFormats';
 
 export interface MetaInfo {
-  year?: string | number | undefined;
-  runtime?: string | undefined;
-  genres?: readonly string[] | undefined;
-  status?: string | undefined;
-  country?: string | undefined;
-  language?: string | undefined;
+  year?: string | number;
+  runtime?: string;
+  genres?: readonly string[];
+  status?: string;
+  country?: string;
+  language?: string;
 }
 
 type AboutRow = [label: string, value: string];

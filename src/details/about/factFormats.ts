@@ -66,10 +66,10 @@ interface FactItem {
 interface FactSources {
   type: string;
   extra: DetailsExtra | null;
-  year?: string | number | undefined;
-  runtimeMinutes?: number | undefined;
-  seasonCount?: number | undefined;
-  genres?: readonly string[] | undefined;
+  year?: string | number;
+  runtimeMinutes?: number;
+  seasonCount?: number;
+  genres?: readonly string[];
 }
 
 const yearSpan = (first: string, last: string | undefined) => (last && last !== first ? `${first}-${last}` : first);

@@ -37,7 +37,7 @@ export function resumeTargetFor(
 
 export function playButtonLabel(
   row: HistoryItem | null | undefined,
-  numbers?: { season?: number | undefined; episode?: number | undefined } | null,
+  numbers?: { season?: number; episode?: number } | null,
 ): string {
   if (!row) return t('Play');
   const time = formatPlayerTime(row.currentTime ?? 0);

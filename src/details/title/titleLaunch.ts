@@ -40,7 +40,7 @@ export interface ShownTitle {
 export interface ResumeTarget {
   row: HistoryItem;
   /** Undefined for a film. */
-  episode?: KeyedVideo | undefined;
+  episode?: KeyedVideo;
 }
 
 export function resumeTargetOf({ id, type, trackingId, episodes, history }: ShownTitle): ResumeTarget | null {

@@ -12,7 +12,7 @@ export interface ManagerServices {
   records: DownloadStore;
   clock: Clock;
   watchNetwork(listener: (state: NetworkState) => void): unknown;
-  posterUrl(title: { imdbId: string; poster?: string | undefined }): string | undefined;
+  posterUrl(title: { imdbId: string; poster?: string }): string | undefined;
   /** Null if the metadata can't be loaded, or the active profile is a kid's and the title isn't for kids. */
   getMetadata(type: string, id: string): Promise<AddonMeta | null>;
   requestNotificationPermission(): void;

@@ -32,7 +32,7 @@ interface Transfer {
   task: DownloadTask;
   declaredBytes: number | undefined;
   isPaused: boolean;
-  sample?: SpeedSample | undefined;
+  sample?: SpeedSample;
 }
 
 /** Error codes of the engine: disk full, disk disconnected. */

@@ -47,7 +47,7 @@ const safeName = (text: string) => text.replace(/[^a-z\d]/gi, '_').slice(0, MAX_
 /** Path of a profile's download. Adds a number if it is taken, since `safeName` may be the same for two ids. */
 export function targetFile(
   folder: string,
-  { profileId, key, ext }: { profileId: string; key: string; ext?: string | undefined },
+  { profileId, key, ext }: { profileId: string; key: string; ext?: string },
   taken: readonly string[],
 ): string {
   const stem = fileUri(`${folder}/${safeName(profileId)}/${safeName(key)}`);

@@ -22,13 +22,13 @@ export interface EpisodeAvailabilitySummary {
   /** Whether the last of the new episodes was released in the past 30 days. */
   isRecent: boolean;
   /** The first released episode after the last one watched. */
-  nextEpisode?: EpisodeRelease | undefined;
+  nextEpisode?: EpisodeRelease;
   /** Set if the new episodes begin with a new season. */
-  newSeasonNumber?: number | undefined;
+  newSeasonNumber?: number;
   /** The next episode that is released within 60 days. */
-  nextUpcomingEpisode?: EpisodeRelease | undefined;
+  nextUpcomingEpisode?: EpisodeRelease;
   /** Keys of history rows whose episodes the series no longer has. They don't count as progress. */
-  goneEpisodes?: ReadonlySet<string> | undefined;
+  goneEpisodes?: ReadonlySet<string>;
 }
 
 export type EpisodeSignal =
@@ -140,7 +140,7 @@ export function buildEpisodeAvailabilitySummary(
   imdbId: string,
   videos: readonly AddonVideo[],
   history: readonly HistoryItem[],
-  { now = new Date(), libraryAddedAt }: { now?: Date; libraryAddedAt?: string | undefined } = {},
+  { now = new Date(), libraryAddedAt }: { now?: Date; libraryAddedAt?: string } = {},
 ): EpisodeAvailabilitySummary {
   const at = now.getTime();
   const rows = history.filter((row) => row.imdbId === imdbId);

@@ -54,7 +54,7 @@ export const hasAired = (video: { released?: unknown } | null | undefined, now =
 interface ListedEpisode {
   season: number;
   episode: number;
-  released?: string | undefined;
+  released?: string;
 }
 
 /**

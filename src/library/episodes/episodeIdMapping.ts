@@ -20,10 +20,10 @@ export interface EpisodeKey {
 /** The title whose videos are mapped to IMDb episodes. */
 export interface EpisodeContext {
   /** The id that the title was opened under. */
-  catalogId?: string | null | undefined;
-  titleImdbId?: string | null | undefined;
+  catalogId?: string | null;
+  titleImdbId?: string | null;
   /** For anime catalogues whose videos have no IMDb numbers; see `needsServerEpisodeMap`. */
-  serverMap?: ServerEpisodeMap | null | undefined;
+  serverMap?: ServerEpisodeMap | null;
 }
 
 const isWhole = (number: unknown, least: number): number is number =>
@@ -78,12 +78,12 @@ export const needsServerEpisodeMap = (videos: readonly AddonVideo[], catalogId: 
 
 /** How an episode that is about to be played is stored in the history. */
 interface EpisodeTracking {
-  season?: number | undefined;
-  episode?: number | undefined;
+  season?: number;
+  episode?: number;
   trackingImdbId?: string;
   /** The IMDb episode is unknown, so nothing is stored. */
   untracked?: true;
-  anime?: string | undefined;
+  anime?: string;
 }
 
 export function episodeTrackingFor(video: AddonVideo, context: EpisodeContext): EpisodeTracking {

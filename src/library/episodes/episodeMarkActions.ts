@@ -6,7 +6,7 @@ interface EpisodeMarkCandidate {
   /** In the catalogue's numbering. */
   season: number;
   episode: number;
-  released?: string | undefined;
+  released?: string;
   watched: boolean;
   /** The caller's id for the episode. Episodes without one can't be marked. */
   key?: unknown;

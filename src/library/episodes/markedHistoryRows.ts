@@ -8,10 +8,10 @@ import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBo
 export interface MarkedEpisode {
   season: number;
   episode: number;
-  runtimeSeconds?: number | undefined;
-  episodeTitle?: string | undefined;
+  runtimeSeconds?: number;
+  episodeTitle?: string;
   /** The next episode; null after the last one, absent if unknown. */
-  next?: { season: number; episode: number } | null | undefined;
+  next?: { season: number; episode: number } | null;
 }
 
 /** Episodes to mark, in IMDb's numbering. */
@@ -21,10 +21,10 @@ export interface MarkEpisodesRequest {
   /**
    * Earlier progress to restore when marks are removed. If set, the backend only deletes marks, not played progress.
    */
-  earlierProgress?: readonly HistoryItem[] | undefined;
+  earlierProgress?: readonly HistoryItem[];
   episodes: readonly MarkedEpisode[];
-  title?: string | undefined;
-  poster?: string | undefined;
+  title?: string;
+  poster?: string;
 }
 
 type EpisodeNumbers = Pick<MarkedEpisode, 'season' | 'episode'>;

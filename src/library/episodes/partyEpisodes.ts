@@ -4,13 +4,13 @@ import { isAnimeCatalogId } from './animeRefs';
 /** Identifies an episode or film on all devices of a watch party. */
 interface PartyEpisode {
   imdbId: string;
-  season?: number | undefined;
-  episode?: number | undefined;
+  season?: number;
+  episode?: number;
   /** The add-ons' id of the video. Omitted if it only joins the fields above, as in "tt1234567:1:2". */
   videoId?: string;
 }
 
-type Numbers = { season?: number | null | undefined; episode?: number | null | undefined };
+type Numbers = { season?: number | null; episode?: number | null };
 
 const idWithNumbers = (imdbId: string, { season, episode }: Numbers) =>
   season == null || episode == null ? imdbId : `${imdbId}:${season}:${episode}`;
@@ -22,9 +22,9 @@ export function partyEpisodeIdentity({
   episode,
   videoId,
 }: Numbers & {
-  trackingImdbId?: string | null | undefined;
+  trackingImdbId?: string | null;
   catalogId: string;
-  videoId?: string | null | undefined;
+  videoId?: string | null;
 }): PartyEpisode {
   const imdbId = trackingImdbId || catalogId;
   const isOther = videoId && videoId !== idWithNumbers(imdbId, { season, episode });
@@ -36,8 +36,8 @@ export const partyRoomKey = ({ imdbId, season, episode }: Numbers & { imdbId: st
 
 interface PartyItem extends Numbers {
   imdbId: string;
-  type?: string | null | undefined;
-  videoId?: string | null | undefined;
+  type?: string | null;
+  videoId?: string | null;
 }
 
 const isEpisode = ({ type, season, episode }: PartyItem) => type === 'series' && season != null && episode != null;

@@ -19,9 +19,9 @@ interface SeriesEpisodeEntry {
   videos: readonly EpisodeDate[];
   /** Epoch milliseconds of the last response. */
   ts: number;
-  status?: string | undefined;
-  year?: number | undefined;
-  name?: string | undefined;
+  status?: string;
+  year?: number;
+  name?: string;
 }
 
 const CACHE_KEY = 'kinzo.episodeCache.v1';

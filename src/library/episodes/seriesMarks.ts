@@ -4,9 +4,9 @@ import { airedEpisodes } from './episodeHelpers';
 import { bySeasonAndEpisode, type MarkedEpisode } from './markedHistoryRows';
 
 interface ListedEpisode {
-  season?: number | undefined;
-  episode?: number | undefined;
-  released?: string | undefined;
+  season?: number;
+  episode?: number;
+  released?: string;
 }
 
 interface SeenEpisodes {
@@ -18,7 +18,7 @@ interface SeenEpisodes {
  * The episodes to change when a whole series is marked: all released ones, or all seen ones when it is unmarked.
  * Specials are only marked if the series has no other episodes.
  */
-export function episodesToMark<Episode extends { season: number; episode: number; released?: string | undefined }>(
+export function episodesToMark<Episode extends { season: number; episode: number; released?: string }>(
   listed: readonly Episode[],
   watched: boolean,
   isSeen: (episode: Episode) => boolean,

@@ -9,7 +9,7 @@ export interface CwDismissal {
   imdbId: string;
   dismissedAt: string;
   /** Set if the title was removed from the library. It then also returns to the list when it is saved again. */
-  isRemoval?: true | undefined;
+  isRemoval?: true;
 }
 
 export const CW_DISMISSAL_MAX_AGE_MS = 365 * 24 * 60 * 60 * 1000;

@@ -4,11 +4,11 @@ import { finishedMoviesFromIndex, type WatchedIndex } from './watchedIndexRules'
 import { isWatchedRow } from './watchedRule';
 
 interface TitleProgress {
-  type?: string | undefined;
-  watched?: boolean | undefined;
-  progress?: number | undefined;
-  progressSeconds?: number | undefined;
-  durationSeconds?: number | undefined;
+  type?: string;
+  watched?: boolean;
+  progress?: number;
+  progressSeconds?: number;
+  durationSeconds?: number;
 }
 
 /** A series is finished only if it is marked as watched: a watched episode says nothing about the rest. */

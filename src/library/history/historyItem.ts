@@ -7,52 +7,52 @@ export type HistoryUpdateSource = 'autosave' | 'seek' | 'pause' | 'exit';
  */
 export interface HistoryItem {
   imdbId: string;
-  type?: 'movie' | 'series' | undefined;
-  season?: number | undefined;
-  episode?: number | undefined;
+  type?: 'movie' | 'series';
+  season?: number;
+  episode?: number;
   /** Percent; 100 if marked as watched. */
-  progress?: number | undefined;
+  progress?: number;
   /** Seconds. */
-  duration?: number | undefined;
+  duration?: number;
   /** Seconds: the resume position. If a watched title is played again, this is the new position. */
-  currentTime?: number | undefined;
+  currentTime?: number;
   /** ISO time of the last save. */
   watchedAt: string;
-  title?: string | null | undefined;
-  episodeTitle?: string | null | undefined;
-  poster?: string | null | undefined;
+  title?: string | null;
+  episodeTitle?: string | null;
+  poster?: string | null;
   /** The next episode: null if there is none, absent if unknown. */
-  nextEp?: number | null | undefined;
-  nextSeas?: number | null | undefined;
-  isSeriesFinale?: boolean | undefined;
-  subtitleId?: string | undefined;
+  nextEp?: number | null;
+  nextSeas?: number | null;
+  isSeriesFinale?: boolean;
+  subtitleId?: string;
   /** Seconds. */
-  subtitleOffset?: number | undefined;
-  audioTrackId?: string | undefined;
-  preferredEngine?: 'exo' | 'mpv' | undefined;
+  subtitleOffset?: number;
+  audioTrackId?: string;
+  preferredEngine?: 'exo' | 'mpv';
   /** Marked as watched without being played. Real progress from another device takes precedence. */
-  isMark?: boolean | undefined;
+  isMark?: boolean;
   /** The progress before the mark, which returns when the mark is removed. */
-  placeBefore?: HistoryItem | undefined;
+  placeBefore?: HistoryItem;
   /** The episode's number in an anime catalogue, as "namespace:id:episode". */
-  animeRef?: string | undefined;
+  animeRef?: string;
 
   /** The last source, to resume with the same one. These fields never leave the device. */
-  streamUrl?: string | undefined;
-  torrentInfoHash?: string | undefined;
-  torrentFileIdx?: number | undefined;
-  torrentTitle?: string | undefined;
-  torrentQuality?: string | undefined;
-  torrentProvider?: string | undefined;
-  infoHash?: string | undefined;
-  fileIdx?: number | undefined;
-  streamTitle?: string | undefined;
+  streamUrl?: string;
+  torrentInfoHash?: string;
+  torrentFileIdx?: number;
+  torrentTitle?: string;
+  torrentQuality?: string;
+  torrentProvider?: string;
+  infoHash?: string;
+  fileIdx?: number;
+  streamTitle?: string;
 
   /** Set only by the backend: position, duration, time of the last change, and the tracker that the row comes from. */
-  progressSeconds?: number | undefined;
-  durationSeconds?: number | undefined;
-  updatedAt?: string | undefined;
-  externalSource?: string | undefined;
+  progressSeconds?: number;
+  durationSeconds?: number;
+  updatedAt?: string;
+  externalSource?: string;
 }
 
 /** Unique within a profile. Keys of films end in "::". */

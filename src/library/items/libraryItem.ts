@@ -10,31 +10,31 @@ export interface LibraryItem {
   /** "movie" or "series"; a row of any other type stays on the device. */
   type: string;
   title: string;
-  year?: number | undefined;
+  year?: number;
   /** Minutes. */
-  runtime?: number | undefined;
-  poster?: string | null | undefined;
-  backdrop?: string | null | undefined;
+  runtime?: number;
+  poster?: string | null;
+  backdrop?: string | null;
   /** The public rating, 0 to 10. */
-  rating?: number | undefined;
-  genres?: string[] | undefined;
+  rating?: number;
+  genres?: string[];
   /** ISO, like all times here: when the row was first created, on any device. */
   addedAt: string;
-  updatedAt?: string | undefined;
+  updatedAt?: string;
   /** False for a title that is stored only for other fields, such as `isFavorite` or `notes`. */
-  isInLibrary?: boolean | undefined;
-  savedAt?: string | null | undefined;
-  watchlist?: boolean | undefined;
-  watchlistedAt?: string | null | undefined;
-  isFavorite?: boolean | undefined;
+  isInLibrary?: boolean;
+  savedAt?: string | null;
+  watchlist?: boolean;
+  watchlistedAt?: string | null;
+  isFavorite?: boolean;
   /** Set only by the backend. */
-  favoritedAt?: string | undefined;
-  watched?: boolean | undefined;
-  watchedAt?: string | undefined;
+  favoritedAt?: string;
+  watched?: boolean;
+  watchedAt?: string;
   /** Set if the whole series was marked as watched. Not all backends store it. */
-  seriesMark?: SeriesMark | undefined;
+  seriesMark?: SeriesMark;
   /** 1 to 10. */
-  userRating?: number | null | undefined;
-  notes?: string | null | undefined;
-  tags?: string[] | null | undefined;
+  userRating?: number | null;
+  notes?: string | null;
+  tags?: string[] | null;
 }

@@ -18,7 +18,7 @@ export const LIBRARY_MARKS = Object.keys(FIELDS) as LibraryMark[];
 export type ChangedMarks = Readonly<Partial<Record<LibraryMark, string>>>;
 
 /** A title to send. Without `changed`, all marks count as edited. */
-export type EditedTitle = LibraryItem & { changed?: ChangedMarks | undefined };
+export type EditedTitle = LibraryItem & { changed?: ChangedMarks };
 
 /** Dates have to differ by this much to keep their order on all backends, since some store whole seconds. */
 const STEP_MS = 1000;

@@ -10,7 +10,7 @@ interface Need {
    * Delays the snapshot until the queued writes are sent, or until the refused ones are accepted. An earlier snapshot
    * would be useless, since it doesn't change records with queued edits.
    */
-  after?: 'sending' | 'refusals' | undefined;
+  after?: 'sending' | 'refusals';
 }
 
 /**

@@ -28,7 +28,7 @@ interface SyncEngineServices extends Pick<SyncSocketServices, 'openSocket' | 'ge
   emitHandoff(notice: HandoffNotice): void;
   /** Called each time the socket has connected. */
   noteConnected(): void;
-  appVersion?: string | undefined;
+  appVersion?: string;
 }
 
 /** A queued request for changes or a snapshot. */

@@ -21,11 +21,11 @@ const MAX_SINGLE_REFUSALS = 5;
 interface EpisodeMarkBody {
   imdbId: string;
   watched: boolean;
-  isMark?: true | undefined;
+  isMark?: true;
   episodes: { season: number; episode: number; runtimeSeconds?: number }[];
-  title?: string | undefined;
-  poster?: string | undefined;
-  clientUpdatedAt?: string | undefined;
+  title?: string;
+  poster?: string;
+  clientUpdatedAt?: string;
 }
 
 /** Parses a Retry-After header, which holds seconds or a date. */

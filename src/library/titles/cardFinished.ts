@@ -4,11 +4,11 @@ import { isFullImdbId } from './fullImdbId';
 /** A card's film or series. Catalogues put the IMDb id into different fields. */
 export interface FinishableCard {
   id: string;
-  type?: string | undefined;
+  type?: string;
   imdb_id?: unknown;
   imdbId?: unknown;
-  behaviorHints?: { [hint: string]: unknown } | undefined;
-  links?: readonly TitleLink[] | undefined;
+  behaviorHints?: { [hint: string]: unknown };
+  links?: readonly TitleLink[];
 }
 
 const TITLE_PAGE = /imdb\.com\/title\/(tt\d{7,})/i;

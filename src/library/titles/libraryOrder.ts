@@ -49,9 +49,9 @@ export type OrderSources = ReadonlyMap<string, KnownTimes>;
 
 /** Times as epoch milliseconds or in ISO form. */
 interface TimedTitle {
-  imdbId?: string | null | undefined;
-  lastWatchedAt?: number | string | null | undefined;
-  addedAt?: number | string | null | undefined;
+  imdbId?: string | null;
+  lastWatchedAt?: number | string | null;
+  addedAt?: number | string | null;
 }
 
 const msOf = (time: number | string | null | undefined) => (typeof time === 'number' ? time : (parseTime(time) ?? 0));

@@ -37,11 +37,11 @@ export interface LibraryFacts {
   airedEpisodes: number | null;
   ended: boolean | null;
   /** Epoch milliseconds. */
-  lastWatchedAt?: number | null | undefined;
+  lastWatchedAt?: number | null;
   /** Whether the film was watched. Unused for series. */
-  finishedPlay?: boolean | undefined;
+  finishedPlay?: boolean;
   /** Whether the user has dropped the series. */
-  dropped?: boolean | undefined;
+  dropped?: boolean;
 }
 
 export const NO_FACTS: LibraryFacts = { inProgress: false, finishedEpisodes: 0, airedEpisodes: null, ended: null };
@@ -145,11 +145,11 @@ export function finishedEpisodeCounts(keys: Iterable<WatchedKey>): Map<string, n
 }
 
 export interface KnownTitle {
-  title?: string | null | undefined;
-  poster?: string | null | undefined;
-  year?: number | null | undefined;
+  title?: string | null;
+  poster?: string | null;
+  year?: number | null;
   /** Epoch milliseconds. */
-  lastWatchedAt?: number | null | undefined;
+  lastWatchedAt?: number | null;
 }
 
 /** Library items for titles that were finished but never saved. */

@@ -12,9 +12,9 @@ import { runInBatches } from './runInBatches';
 /** Card data for a title that is known only by its id. */
 interface TitleMeta {
   name: string;
-  poster?: string | undefined;
-  year?: number | undefined;
-  runtimeMinutes?: number | undefined;
+  poster?: string;
+  year?: number;
+  runtimeMinutes?: number;
 }
 
 export interface TitleId {
@@ -157,8 +157,8 @@ export function useTitleMeta(items: readonly TitleId[]): TitleMetas {
 
 interface Named {
   imdbId: string;
-  type?: string | undefined;
-  title?: string | null | undefined;
+  type?: string;
+  title?: string | null;
 }
 
 /** Fills in missing titles with names from the add-ons. */

@@ -11,7 +11,7 @@ export function firstAiredYear(episodes: readonly { released?: unknown }[] | nul
 }
 
 interface YearLineInput {
-  type?: string | null | undefined;
+  type?: string | null;
   metaYear?: unknown;
   itemYear?: unknown;
   firstAired?: unknown;

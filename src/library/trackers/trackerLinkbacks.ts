@@ -2,17 +2,17 @@ import { isAnimeCatalogId } from '../episodes/animeRefs';
 import { isFullImdbId } from '../titles/fullImdbId';
 
 interface LinkedItem {
-  imdbId?: string | null | undefined;
+  imdbId?: string | null;
   simklId?: unknown;
-  linkback?: string | null | undefined;
+  linkback?: string | null;
 }
 
 interface LinkbackQuery {
   /** The id that the title was opened under. */
-  catalogId?: string | null | undefined;
-  trackingImdbId?: string | null | undefined;
+  catalogId?: string | null;
+  trackingImdbId?: string | null;
   /** The Simkl id of an anime catalogue's entry. */
-  animeSimklId?: number | null | undefined;
+  animeSimklId?: number | null;
 }
 
 type Items = readonly LinkedItem[] | null | undefined;

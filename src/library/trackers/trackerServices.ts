@@ -33,8 +33,8 @@ export interface TrackerPlayback {
 export interface TrackerContent {
   imdbId: string;
   type: string;
-  season?: number | null | undefined;
-  episode?: number | null | undefined;
+  season?: number | null;
+  episode?: number | null;
 }
 
 /** A code that the user enters on the tracker's site. */

@@ -16,11 +16,11 @@ export interface DeviceCapabilities {
 }
 
 interface PlaybackInfoOptions {
-  startMs?: number | undefined;
-  forceTranscode?: boolean | undefined;
-  audioStreamIndex?: number | undefined;
-  subtitleStreamIndex?: number | undefined;
-  mediaSourceId?: string | undefined;
+  startMs?: number;
+  forceTranscode?: boolean;
+  audioStreamIndex?: number;
+  subtitleStreamIndex?: number;
+  mediaSourceId?: string;
 }
 
 export interface ServerPlaybackInfo {
@@ -35,10 +35,10 @@ export interface PlaybackReport {
   playSessionId: string | null;
   method: 'direct' | 'transcode';
   positionMs: number;
-  isPaused?: boolean | undefined;
-  audioStreamIndex?: number | undefined;
-  subtitleStreamIndex?: number | undefined;
-  failed?: boolean | undefined;
+  isPaused?: boolean;
+  audioStreamIndex?: number;
+  subtitleStreamIndex?: number;
+  failed?: boolean;
 }
 
 /** Sent by default, since a server may otherwise burn in its default subtitle. */

@@ -21,16 +21,16 @@ const ITEM_FIELDS = 'ProviderIds,MediaSources,Overview,ProductionYear';
 const MATCH_FIELDS = 'ProviderIds,ProductionYear';
 
 export interface ServerItemQuery {
-  parentId?: string | undefined;
-  types?: readonly string[] | undefined;
-  startIndex?: number | undefined;
-  limit?: number | undefined;
-  searchTerm?: string | undefined;
+  parentId?: string;
+  types?: readonly string[];
+  startIndex?: number;
+  limit?: number;
+  searchTerm?: string;
   /** Such as "imdb.tt0133093". Only Emby supports it. */
-  anyProviderIdEquals?: string | undefined;
-  years?: readonly number[] | undefined;
-  fields?: string | undefined;
-  newest?: boolean | undefined;
+  anyProviderIdEquals?: string;
+  years?: readonly number[];
+  fields?: string;
+  newest?: boolean;
 }
 
 /** A library that the user has access to. */
@@ -48,8 +48,8 @@ export interface ServerSeason {
 
 interface ServerTitleQuery extends TitleProviderIds {
   type: 'movie' | 'series';
-  title?: string | undefined;
-  originalTitle?: string | undefined;
+  title?: string;
+  originalTitle?: string;
 }
 
 const segment = encodeURIComponent;

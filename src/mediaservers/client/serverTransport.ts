@@ -16,18 +16,18 @@ interface MediaServerIdentity {
   device: string;
   deviceId: string;
   version: string;
-  token?: string | undefined;
+  token?: string;
 }
 
 export interface TransportOptions {
   flavor: MediaServerFlavor;
   base: string;
   identity: MediaServerIdentity;
-  userId?: string | undefined;
+  userId?: string;
   http: HttpFunction;
-  timeoutMs?: number | undefined;
+  timeoutMs?: number;
   /** Called with the result of each request, and a text for the breadcrumb trail. */
-  onStatus?: ((status: MediaServerStatus, breadcrumb: string) => void) | undefined;
+  onStatus?: (status: MediaServerStatus, breadcrumb: string) => void;
 }
 
 export type Query = Record<string, string | number | boolean | null | undefined>;
@@ -36,7 +36,7 @@ interface CallOptions {
   query?: Query;
   body?: unknown;
   outlivesPage?: boolean;
-  timeoutMs?: number | undefined;
+  timeoutMs?: number;
 }
 
 export const apiBaseOf = (flavor: MediaServerFlavor, base: string): string =>

@@ -15,7 +15,7 @@ export interface OwnHandoff {
   /** Epoch milliseconds. */
   expiresAt: number;
   /** For Emby: the key pair that decrypts the sign-in. */
-  keyId?: string | undefined;
+  keyId?: string;
 }
 
 /** Thrown if the backend can't pass sign-in requests between devices. */

@@ -28,11 +28,11 @@ export interface ServerContinueEntry {
   type: 'movie' | 'series';
   /** For episodes, the series' title. */
   title: string;
-  season?: number | undefined;
-  episode?: number | undefined;
+  season?: number;
+  episode?: number;
   /** The last episode of a file that holds several. */
-  episodeEnd?: number | undefined;
-  episodeName?: string | undefined;
+  episodeEnd?: number;
+  episodeName?: string;
 }
 
 function titleOf({ seriesImdb }: ContinueLists, item: ServerItem) {

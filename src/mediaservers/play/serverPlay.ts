@@ -74,7 +74,7 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
     /** Requests a converted stream of `ref`'s file. Returns null if the server can't convert it or doesn't respond. */
     async convertedPlay(
       ref: ServerPlayRef,
-      { startMs, audio, subtitle }: { startMs: number; audio?: number | undefined; subtitle?: number | undefined },
+      { startMs, audio, subtitle }: { startMs: number; audio?: number; subtitle?: number },
     ): Promise<ConvertedPlay | null> {
       const { entryId, itemId, mediaSourceId, serverName } = ref;
       const client = await clientOf(entryId);

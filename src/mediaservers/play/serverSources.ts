@@ -70,7 +70,7 @@ export async function streamOptionsOfItem(
  * servers go to `onLate`. If a server has the title but can't send it, `onError` gets the reason.
  */
 export function findServerSources(
-  target: ServerTitleTarget & { audioLanguage?: string | undefined },
+  target: ServerTitleTarget & { audioLanguage?: string },
   onLate?: (options: ServerStreamOption[]) => void,
   onError?: (message: string) => void,
 ): Promise<ServerStreamOption[]> {

@@ -8,9 +8,9 @@ export interface ServerTitleTarget {
   type: 'movie' | 'series';
   /** For episodes, the series' id. */
   imdbId: string;
-  title?: string | undefined;
-  season?: number | undefined;
-  episode?: number | undefined;
+  title?: string;
+  season?: number;
+  episode?: number;
 }
 
 const FOUND_MS = 600_000;

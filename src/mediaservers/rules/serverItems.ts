@@ -95,10 +95,10 @@ export function providerId(item: ServerItem, provider: Provider): string | null 
 export const imdbOfServerItem = (item: ServerItem): string | null => providerId(item, 'imdb');
 
 export interface TitleProviderIds {
-  imdbId?: string | undefined;
-  tvdbId?: string | undefined;
-  tmdbId?: string | undefined;
-  year?: number | undefined;
+  imdbId?: string;
+  tvdbId?: string;
+  tmdbId?: string;
+  year?: number;
 }
 
 /**

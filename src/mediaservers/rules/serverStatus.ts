@@ -68,7 +68,7 @@ export function serverRowState(
 /** The entry of the same server and the same user. */
 export function findLinkedEntry(
   entries: readonly MediaServerEntry[],
-  target: { serverId: string; userId?: string | undefined; userName: string },
+  target: { serverId: string; userId?: string; userName: string },
 ): MediaServerEntry | undefined {
   return entries.find(
     ({ serverId, userId, userName }) =>

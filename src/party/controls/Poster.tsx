@@ -3,7 +3,7 @@ import { NimboImage } from '#/cards/artwork/NimboImage';
 import { radius } from '#/ui/theme/layoutTokens';
 
 interface PosterProps {
-  of: { poster?: string | null | undefined; imdbId?: string | null };
+  of: { poster?: string | null; imdbId?: string | null };
   width: number;
   fallbackLabel?: string;
 }

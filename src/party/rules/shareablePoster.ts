@@ -3,7 +3,7 @@ import { getPosterUrl, isPublicPoster } from '#/cards/artwork/imageAddresses';
 
 interface Pictured {
   imdbId: string;
-  poster?: string | undefined;
+  poster?: string;
 }
 
 /** Minimum length of a URL part that may be the user's add-on key. Shorter parts are ordinary words such as "films". */

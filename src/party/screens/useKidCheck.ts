@@ -5,7 +5,7 @@ import { useLoaded } from '#/core/useLoaded';
 interface NamedTitle {
   type: string | null;
   imdbId: string | null;
-  videoId?: string | null | undefined;
+  videoId?: string | null;
 }
 
 /** Also returns false if the title can't be looked up: another user chose it, so it may be unsuitable. */

@@ -96,8 +96,8 @@ const friendShareLink = (code: string) => `${SHARE_ORIGIN}/add/${normalizeFriend
 
 interface PartyInfo {
   title?: MaybeText;
-  season?: number | null | undefined;
-  episode?: number | null | undefined;
+  season?: number | null;
+  episode?: number | null;
   hostName?: MaybeText;
 }
 

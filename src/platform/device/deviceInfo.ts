@@ -7,7 +7,7 @@ export interface DeviceInfo {
   /** The platform's version as a number, for feature checks. */
   platformVersion: number;
   /** In bytes. Browsers only report a rough value. */
-  totalMemory?: number | undefined;
+  totalMemory?: number;
   appVersion: string;
   isDevelopmentBuild: boolean;
 }

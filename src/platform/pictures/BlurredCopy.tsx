@@ -9,7 +9,7 @@ interface BlurredCopyProps {
   height: number;
   offsetX: number;
   offsetY: number;
-  anchor?: RefObject<unknown> | undefined;
+  anchor?: RefObject<unknown>;
   /** Blur radius at the copy's reduced size. */
   blurRadius: number;
   opacity: number;

@@ -16,28 +16,28 @@ export interface ImageLoadEvent {
 export interface RemoteImageProps {
   uri: string | undefined;
   style?: StyleProp<ViewStyle>;
-  contentFit?: 'cover' | 'contain' | 'fill' | undefined;
+  contentFit?: 'cover' | 'contain' | 'fill';
   /** Alignment of a picture that doesn't fill its view. */
-  contentPosition?: 'center' | 'start bottom' | undefined;
+  contentPosition?: 'center' | 'start bottom';
   /** Fade-in duration in milliseconds, for pictures that take a while to load. */
-  transition?: number | undefined;
+  transition?: number;
   /**
    * Identifies what the picture shows. While it stays the same, the previous picture is visible until the next one has
    * loaded.
    */
-  recyclingKey?: string | undefined;
-  priority?: 'low' | 'normal' | 'high' | undefined;
+  recyclingKey?: string;
+  priority?: 'low' | 'normal' | 'high';
   /** The blur's standard deviation in pixels. */
-  blurRadius?: number | undefined;
+  blurRadius?: number;
   /**
    * Called when loading is deferred because the view is far off screen or its screen is hidden. `onRequest` follows.
    */
-  onWaiting?: (() => void) | undefined;
-  onRequest?: (() => void) | undefined;
-  onLoad?: ((event: ImageLoadEvent) => void) | undefined;
-  onError?: (() => void) | undefined;
+  onWaiting?: () => void;
+  onRequest?: () => void;
+  onLoad?: (event: ImageLoadEvent) => void;
+  onError?: () => void;
   /** Without a label, screen readers skip the picture. */
-  'aria-label'?: string | undefined;
+  'aria-label'?: string;
 }
 
 /** A picture that loads this fast was cached, and appears without a fade. */

@@ -11,7 +11,7 @@ export function primaryLanguage(code: string | undefined): string | null {
 }
 
 interface Track {
-  language?: string | undefined;
+  language?: string;
   isDefault: boolean;
 }
 

@@ -14,10 +14,10 @@ const RANGES_WITHOUT_DV = [
 
 /** A stream of a file, as the media server's API describes it. */
 interface ServerStream {
-  Type?: string | null | undefined;
-  VideoRangeType?: string | null | undefined;
-  ExtendedVideoSubType?: string | null | undefined;
-  DvProfile?: number | null | undefined;
+  Type?: string | null;
+  VideoRangeType?: string | null;
+  ExtendedVideoSubType?: string | null;
+  DvProfile?: number | null;
 }
 
 export const decodesDolbyVision = (decoders: readonly { mime: string }[]): boolean =>

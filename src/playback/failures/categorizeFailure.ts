@@ -10,8 +10,8 @@ interface CategorizedPlayerError {
   category: PlayerErrorCategory;
   /** The error's type in reports, more specific than `category`. */
   telemetryType: string;
-  codec?: string | undefined;
-  rawToken?: string | undefined;
+  codec?: string;
+  rawToken?: string;
 }
 
 export interface Failure extends CategorizedPlayerError {

@@ -51,9 +51,9 @@ export function unknownErrorToken(error: unknown, max = ERROR_TOKEN_MAX): string
 
 export function playbackErrorCode(info: {
   category: string;
-  httpStatus?: string | undefined;
-  rawToken?: string | undefined;
-  nativeCode?: string | undefined;
+  httpStatus?: string;
+  rawToken?: string;
+  nativeCode?: string;
 }): string | undefined {
   const { category, httpStatus, rawToken, nativeCode } = info;
   return category === 'unknown' ? (rawToken ?? codeToken(nativeCode) ?? httpStatus) : (httpStatus ?? rawToken);

@@ -3,12 +3,12 @@ import { releaseTitleOf } from '#/addons/streams/sourceIdentity';
 
 export interface PlayingSource {
   url: string;
-  addonId?: string | undefined;
-  infoHash?: string | undefined;
-  fileIdx?: number | undefined;
-  filename?: string | undefined;
+  addonId?: string;
+  infoHash?: string;
+  fileIdx?: number;
+  filename?: string;
   /** The name under which the add-on lists a live channel. */
-  channel?: string | undefined;
+  channel?: string;
 }
 
 const isSameTorrentFile = (playing: PlayingSource, { infoHash, fileIdx }: AddonStream) =>

@@ -15,8 +15,8 @@ const SLIDER_WIDTH = 60.8;
 const TURNING_SHARE = 0.25;
 
 interface IndicatorProps {
-  label?: string | null | undefined;
-  progress?: LoadingProgress | null | undefined;
+  label?: string | null;
+  progress?: LoadingProgress | null;
 }
 
 export function LoadingBar({ label, progress }: IndicatorProps) {

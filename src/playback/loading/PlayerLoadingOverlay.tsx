@@ -7,13 +7,13 @@ import { LoadingBar, LoadingSpinner } from './LoadingIndicators';
 import type { LoadingProgress } from './loadingProgress';
 
 export interface PlayerLoadingOverlayProps {
-  title?: string | null | undefined;
-  imageUri?: string | null | undefined;
-  logoUri?: string | null | undefined;
+  title?: string | null;
+  imageUri?: string | null;
+  logoUri?: string | null;
   /** Shows only a spinner over the video, for buffering during playback. */
   compact?: boolean;
-  label?: string | null | undefined;
-  progress?: LoadingProgress | null | undefined;
+  label?: string | null;
+  progress?: LoadingProgress | null;
 }
 
 /** Covers the screen while a stream is searched for or opened. Lets touches through. */

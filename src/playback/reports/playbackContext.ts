@@ -85,7 +85,7 @@ const TOKENS = [
 ] as const;
 
 export type PlaybackContextFields = {
-  [Field in (typeof TOKENS)[number][0]]?: string | number | boolean | null | undefined;
+  [Field in (typeof TOKENS)[number][0]]?: string | number | boolean | null;
 } & { trail?: string };
 
 /** Returns the context line. If it is too long, the oldest breadcrumbs are dropped, but none of the fields. */

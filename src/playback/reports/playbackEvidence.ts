@@ -57,8 +57,8 @@ export class PlayerLogRing {
 
 /** Drops the oldest log lines if the text is too long. */
 export function formatEvidenceStack(evidence: {
-  chain?: readonly string[] | undefined;
-  body?: string | undefined;
+  chain?: readonly string[];
+  body?: string;
   logs: readonly string[];
 }): string | undefined {
   const labelled = (label: string, text: string) => (text ? [`${label}: ${text}`] : []);

@@ -7,9 +7,9 @@ import {
 } from './skipSegments';
 
 export interface MediaSegmentRecord {
-  Type?: string | null | undefined;
-  StartTicks?: number | null | undefined;
-  EndTicks?: number | null | undefined;
+  Type?: string | null;
+  StartTicks?: number | null;
+  EndTicks?: number | null;
 }
 
 const TICKS_PER_SECOND = 10_000_000;

@@ -17,7 +17,7 @@ interface UpNextCountdownInput {
   promptStart: number;
   fromOutro: boolean;
   /** The position at which the card appeared. */
-  shownAt?: number | undefined;
+  shownAt?: number;
 }
 
 interface UpNextCountdownState {

@@ -5,7 +5,7 @@ import { dropImpossibleSkipSegments } from './upNextTiming';
 
 interface SegmentSources {
   chapters: readonly FileChapter[] | null;
-  serverRecords?: readonly MediaSegmentRecord[] | null | undefined;
+  serverRecords?: readonly MediaSegmentRecord[] | null;
   /** Segments from `SkipIntroService`. */
   services: SkipSegments;
   duration: number;

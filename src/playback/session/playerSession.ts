@@ -15,9 +15,9 @@ export interface StreamLink {
 export interface PrimaryStream extends StreamLink {
   responseHeaders: HeaderMap;
   videoType: VideoType;
-  infoHash?: string | undefined;
-  fileIdx?: number | undefined;
-  addonId?: string | undefined;
+  infoHash?: string;
+  fileIdx?: number;
+  addonId?: string;
 }
 
 /** A stream and the engine that opens it. Every source has its own session. */
@@ -30,14 +30,14 @@ export interface PlayerSession {
 
 export interface PlayerSourceParams {
   uri: string;
-  headers?: HeaderMap | undefined;
-  responseHeaders?: HeaderMap | undefined;
-  videoType?: VideoType | undefined;
-  infoHash?: string | undefined;
-  fileIdx?: number | undefined;
-  releaseTitle?: string | undefined;
-  addonId?: string | undefined;
-  preferredEngine?: EngineName | undefined;
+  headers?: HeaderMap;
+  responseHeaders?: HeaderMap;
+  videoType?: VideoType;
+  infoHash?: string;
+  fileIdx?: number;
+  releaseTitle?: string;
+  addonId?: string;
+  preferredEngine?: EngineName;
 }
 
 type EngineSetting = Pick<ProfileSettings, 'videoPlayerEngine'>;

@@ -6,7 +6,7 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 
 export interface ChoiceDetail {
   text: string;
-  tone?: 'bright' | 'warning' | undefined;
+  tone?: 'bright' | 'warning';
 }
 
 interface PanelChoiceProps {

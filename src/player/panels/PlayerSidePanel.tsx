@@ -23,10 +23,10 @@ interface SidePanelOption {
 interface PlayerSidePanelProps {
   visible: boolean;
   onClose: () => void;
-  title?: string | undefined;
+  title?: string;
   /** Name for screen readers, for a panel without a title. */
   'aria-label'?: string;
-  subtitle?: string | undefined;
+  subtitle?: string;
   titleAccessory?: ReactNode;
   headerActions?: ReactNode;
   /** Shown instead of `children`. */

@@ -8,7 +8,7 @@ import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface SegmentedProps<Id extends string> {
-  chips: readonly { id: Id; label: string; count?: number | null | undefined }[];
+  chips: readonly { id: Id; label: string; count?: number | null }[];
   chosen: Id;
   label: string;
   onChoose: (id: Id) => void;

@@ -25,8 +25,8 @@ export type PanelTracks = Pick<
  * burned-in subtitle.
  */
 export interface ServerTrackSelection {
-  audio?: number | undefined;
-  subtitle?: number | undefined;
+  audio?: number;
+  subtitle?: number;
 }
 
 /** Effect of choosing a track: a command for the engine, a request to the media server, or both. */

@@ -19,9 +19,9 @@ import { endPlayAttempt } from '../playAttempts';
 
 interface EmptyBlockProps {
   icon: Icon;
-  title?: string | undefined;
+  title?: string;
   message: string;
-  compact?: boolean | undefined;
+  compact?: boolean;
   children?: ReactNode;
 }
 

@@ -47,7 +47,7 @@ export interface SourceRowProps {
   containerStyle?: StyleProp<ViewStyle>;
   footer?: ReactNode;
   /** A warning under the tags. */
-  statusNote?: string | undefined;
+  statusNote?: string;
   best?: boolean;
   /** Hides the play icon, for lists in which every row would have one. */
   hidePlay?: boolean;

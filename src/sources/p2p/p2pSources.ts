@@ -9,7 +9,7 @@ export interface P2pSource {
   infoHash: string;
   fileIdx: number | null;
   trackers: string[];
-  fileName?: string | undefined;
+  fileName?: string;
 }
 
 const isTracker = (address: string) => /^(?:udp|https?):\/\//i.test(address);

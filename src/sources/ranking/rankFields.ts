@@ -42,16 +42,16 @@ interface RankContext {
   deviceHdr: DeviceHdr;
   /** Release group of the stream that was last played for this title. */
   activeBingeGroup: string | null;
-  preferredAudioLanguage?: string | undefined;
+  preferredAudioLanguage?: string;
 }
 
 const APP_DEVICE_HDR_CAPABILITY: DeviceHdr = 'HDR10_ONLY';
 export const DEFAULT_RANK_CONTEXT: RankContext = { deviceHdr: APP_DEVICE_HDR_CAPABILITY, activeBingeGroup: null };
 
 interface RankTexts {
-  name?: string | undefined;
-  description?: string | undefined;
-  bingeGroup?: string | null | undefined;
+  name?: string;
+  description?: string;
+  bingeGroup?: string | null;
 }
 
 export function parseRankFields({ name = '', description, bingeGroup = null }: RankTexts): RankFields {

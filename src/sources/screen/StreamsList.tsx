@@ -33,7 +33,7 @@ interface StreamsListProps {
   scan: SourceScan;
   /** Space above the first row. */
   gap: number;
-  onScrolled?: ((offset: number) => void) | undefined;
+  onScrolled?: (offset: number) => void;
 }
 
 /** The sources screen's list, with rows from media servers, downloads, and notices about earlier failures. */

@@ -73,8 +73,8 @@ interface Choice {
   /** True if the app opens the row by itself. */
   isAutomatic: boolean;
   /** The viewer chose this source, now or when the title was last played. */
-  byViewer?: boolean | undefined;
-  failedSources?: FailedSources | undefined;
+  byViewer?: boolean;
+  failedSources?: FailedSources;
 }
 
 export const downloadedRow = (filePath: string): AddonStream => ({

@@ -9,7 +9,7 @@ interface IconCircleProps {
   iconSize: number;
   strokeWidth?: number;
   /** Replaces the theme's accent colour. */
-  tint?: { color: string; fill: string } | undefined;
+  tint?: { color: string; fill: string };
   style?: StyleProp<ViewStyle>;
 }
 

@@ -4,8 +4,8 @@ export type PosterShape = 'poster' | 'square' | 'landscape';
 
 interface ShapedTitle {
   posterShape?: unknown;
-  poster?: string | null | undefined;
-  background?: string | null | undefined;
+  poster?: string | null;
+  background?: string | null;
 }
 
 const ASPECT_RATIO: Record<PosterShape, number> = { poster: 2 / 3, square: 1, landscape: 16 / 9 };

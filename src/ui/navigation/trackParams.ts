@@ -1,9 +1,9 @@
 import { omitNullish } from '#/core/values/records';
 
 interface SavedTracks {
-  subtitleId?: string | null | undefined;
-  subtitleOffset?: number | null | undefined;
-  audioTrackId?: string | null | undefined;
+  subtitleId?: string | null;
+  subtitleOffset?: number | null;
+  audioTrackId?: string | null;
 }
 
 /** Route parameters that start a film with saved audio and subtitle tracks. */

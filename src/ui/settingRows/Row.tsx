@@ -16,14 +16,14 @@ export interface RowProps {
   /** No tile behind the icon, for logos with their own background. */
   bareIcon?: boolean;
   label: string;
-  sublabel?: string | undefined;
+  sublabel?: string;
   /** Maximum number of lines. If the text is cut off, a button shows it in a dialog. */
   sublabelLines?: number;
   sublabelColor?: string;
   /** Longer text for that dialog, instead of `sublabel`. The row then always has the button. */
   info?: string;
-  valueText?: string | undefined;
-  onPress?: (() => void) | undefined;
+  valueText?: string;
+  onPress?: () => void;
   /** A control that replaces the value and the arrow. */
   right?: ReactNode;
   badge?: ReactNode;

@@ -4,8 +4,8 @@ import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface SettingsGroupProps {
-  title?: string | undefined;
-  description?: string | undefined;
+  title?: string;
+  description?: string;
   children: ReactNode;
 }
 

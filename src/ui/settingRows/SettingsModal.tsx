@@ -14,7 +14,7 @@ interface SettingsModalProps {
   title: string;
   onClose: () => void;
   /** Leaves an inner page. Also called by system back and a press outside the dialog. */
-  back?: { label: string; onPress: () => void } | undefined;
+  back?: { label: string; onPress: () => void };
   fullHeight?: boolean;
   /** For content that scrolls by itself. */
   ownScroll?: boolean;

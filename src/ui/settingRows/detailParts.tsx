@@ -30,15 +30,15 @@ interface DetailAccountCardProps {
   name: string;
   status: string;
   /** If set, the status is shown as a pill. */
-  statusTone?: StatusTone | undefined;
+  statusTone?: StatusTone;
   /** A small button at the end of the top row. */
-  trailing?: CardAction | undefined;
-  notes?: readonly string[] | undefined;
+  trailing?: CardAction;
+  notes?: readonly string[];
   /** The main button, with `hint` under it. */
-  action?: CardAction | undefined;
-  hint?: string | undefined;
+  action?: CardAction;
+  hint?: string;
   /** Opens the account on the service's website. */
-  onOpen?: (() => void) | undefined;
+  onOpen?: () => void;
   openLabel?: string;
 }
 

@@ -16,9 +16,9 @@ import { trackParams } from '#/ui/navigation/trackParams';
 /** The finished download of an entry's film or episode. */
 export interface CompletedDownload {
   filePath: string;
-  infoHash?: string | undefined;
-  fileIdx?: number | undefined;
-  episodeTitle?: string | undefined;
+  infoHash?: string;
+  fileIdx?: number;
+  episodeTitle?: string;
 }
 
 type ContinueTarget =

@@ -17,13 +17,13 @@ import { MS_TEXT, playbackErrorMessage } from '../../rules/serverTexts';
 
 /** Title data for the player. Without `imdbId`, nothing is saved to the history. */
 interface ServerPlayTitle {
-  imdbId?: string | undefined;
+  imdbId?: string;
   type: 'movie' | 'series';
   title: string;
-  season?: number | undefined;
-  episode?: number | undefined;
-  episodeTitle?: string | undefined;
-  poster?: string | undefined;
+  season?: number;
+  episode?: number;
+  episodeTitle?: string;
+  poster?: string;
 }
 
 /** The server of an item that is being opened. `isCurrent` is false once the user has left or opened another item. */

@@ -30,7 +30,7 @@ import { SignInStep } from './SignInStep';
 interface LinkFlowProps {
   flavor: MediaServerFlavor;
   /** The linked server to sign in to again. */
-  entry?: MediaServerEntry | undefined;
+  entry?: MediaServerEntry;
   onLinked: (entryId: string) => void;
 }
 

@@ -23,7 +23,7 @@ export interface AddressServices {
 /** Checks that a supported server responds at the typed address. With `entry`, it must be that entry's server. */
 export async function checkAddress(
   text: string,
-  { flavor, entry }: { flavor: MediaServerFlavor; entry?: MediaServerEntry | undefined },
+  { flavor, entry }: { flavor: MediaServerFlavor; entry?: MediaServerEntry },
   { detectServer, probeAddress, report }: AddressServices,
 ): Promise<FoundServer | { problem: string }> {
   const refuse = (kind: LinkErrorKind, word: string = kind) => {

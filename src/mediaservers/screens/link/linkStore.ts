@@ -82,7 +82,7 @@ export type LinkStore = ReturnType<typeof createLinkStore>;
 
 /** Links a server, or signs in to `entry` again. Only one attempt runs at a time, and a cancelled one has no effect. */
 export function createLinkStore(
-  target: { flavor: MediaServerFlavor; entry?: MediaServerEntry | undefined },
+  target: { flavor: MediaServerFlavor; entry?: MediaServerEntry },
   services: LinkServices,
 ) {
   const { flavor, entry } = target;

@@ -33,7 +33,7 @@ interface SceneProps {
   isCurrent: boolean;
   /** A hidden screen keeps its state, size and scroll position, but the browser doesn't render it. */
   isHidden: boolean;
-  fade?: 'in' | 'out' | undefined;
+  fade?: 'in' | 'out';
   onFaded?: () => void;
   children: ReactNode;
 }
