@@ -28,7 +28,7 @@ import {
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { canPause, isPartyGuest, playsWithParty } from '../party/partyRole';
+import { canTogglePlay, isPartyGuest, playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
 import { SeekTrack } from '../seek/SeekTrack';
 import { Badge } from './Badge';
@@ -121,7 +121,7 @@ function PlayButton({ playback, onPress }: { playback: Playback; onPress: () => 
   const colors = useThemeColors();
   const runs = useEngineState(playback, isRunning);
   const ended = useEngineState(playback, (state) => state.ended);
-  const isLocked = !useWatchParty(canPause);
+  const isLocked = !useWatchParty((party) => canTogglePlay(party, ended));
   const Icon = runs ? Pause : Play;
   return (
     <NimboPressable

@@ -198,6 +198,12 @@ describe('in a party', () => {
     transport.togglePlay();
     expect([film().time, controls().feedback, film().paused]).toEqual([100, null, allowed]);
   });
+
+  test('a guest can’t play the film again after its end', () => {
+    const { transport, room } = player({ ended: true, paused: true }, { isInParty: true });
+    transport.togglePlay();
+    expect(room.emitPlay).not.toHaveBeenCalled();
+  });
 });
 
 test.each([

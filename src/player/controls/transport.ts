@@ -2,7 +2,7 @@ import type { Clock } from '#/core/clock';
 import { createTimer } from '#/core/timer';
 import { clamp } from '#/core/values/numbers';
 import type { WatchPartyState } from '#/party/partyState';
-import { canPause, isPartyGuest, type PartyRole, playsWithParty } from '../party/partyRole';
+import { canTogglePlay, isPartyGuest, type PartyRole, playsWithParty } from '../party/partyRole';
 import { type Playback, seekableEnd } from '../playback';
 
 const RESUME_FALLBACK_MS = 2000;
@@ -44,8 +44,9 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
 
     togglePlay(): void {
       const room = party();
-      if (!canPause(room)) return;
-      if (playback.store.getState().ended) {
+      const { ended } = playback.store.getState();
+      if (!canTogglePlay(room, ended)) return;
+      if (ended) {
         seekTo(0);
         if (!playback.getPaused()) return;
       }

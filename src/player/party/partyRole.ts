@@ -2,6 +2,7 @@ import type { WatchPartyState } from '#/party/partyState';
 import type { RoomState } from '#/party/state/roomState';
 
 export type PartyRole = Pick<RoomState, 'isInParty' | 'screen' | 'isHost'>;
+type PartyRights = PartyRole & Pick<WatchPartyState, 'guestCanControl'>;
 
 /** Whether the user is watching the party's film, and not something else. */
 export const playsWithParty = ({ isInParty, screen }: PartyRole): boolean => isInParty && screen === 'film';
@@ -10,5 +11,8 @@ export const playsWithParty = ({ isInParty, screen }: PartyRole): boolean => isI
 export const isPartyGuest = (role: PartyRole): boolean => playsWithParty(role) && !role.isHost;
 
 /** Whether the room lets the user play and pause. */
-export const canPause = (party: PartyRole & Pick<WatchPartyState, 'guestCanControl'>): boolean =>
-  !isPartyGuest(party) || party.guestCanControl();
+export const canPause = (party: PartyRights): boolean => !isPartyGuest(party) || party.guestCanControl();
+
+/** Whether the Play button works. After the film's end, it seeks to the start, which guests can't. */
+export const canTogglePlay = (party: PartyRights, hasEnded: boolean): boolean =>
+  canPause(party) && !(hasEnded && isPartyGuest(party));
