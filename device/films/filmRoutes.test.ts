@@ -424,15 +424,18 @@ test.each([
   expect(statuses).toEqual(expected);
 });
 
-test('ffmpeg gets an empty subtitle for one that is missing, also at an absolute URL', async () => {
-  const host = await startHost(({ url, headers }, response) => {
-    const manifest = `<MPD xmlns="urn:x"><BaseURL>http://${headers.host}/cues.vtt</BaseURL></MPD>`;
-    response.writeHead(url === '/film.mpd' ? 200 : 404).end(manifest);
-  });
-  const manifest = await (await fetch(await openFilm(`${host}/film.mpd`, {}, { isPlaylist: true }))).text();
-  const [, cues] = /<BaseURL>(.*)<\/BaseURL>/.exec(manifest)!;
-  expect(await (await fetch(origin + cues)).text()).toBe('WEBVTT\n');
-});
+test.each([404, 500])(
+  'ffmpeg gets an empty subtitle for one that fails (%i), also at an absolute URL',
+  async (status) => {
+    const host = await startHost(({ url, headers }, response) => {
+      const manifest = `<MPD xmlns="urn:x"><BaseURL>http://${headers.host}/cues.vtt</BaseURL></MPD>`;
+      response.writeHead(url === '/film.mpd' ? 200 : status).end(manifest);
+    });
+    const manifest = await (await fetch(await openFilm(`${host}/film.mpd`, {}, { isPlaylist: true }))).text();
+    const [, cues] = /<BaseURL>(.*)<\/BaseURL>/.exec(manifest)!;
+    expect(await (await fetch(origin + cues)).text()).toBe('WEBVTT\n');
+  },
+);
 
 test('segments are requested with the cookies that their playlist has set', async () => {
   const host = await startHost(async ({ url, headers }, response) => {

@@ -43,6 +43,8 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     film.traffic.fail(address, { ...failure, isFilm, loadMs: Math.round(performance.now() - began) });
   };
   const refuse = (status: number) => {
+    // ffmpeg wouldn't open the film without its subtitles.
+    if (isSubtitle && subtitleAttempt === undefined) return emptySubtitle();
     const isRetry = Number(subtitleAttempt) > 0;
     // Browsers would cache a 410, so the retry wouldn't arrive here.
     if (!isRetry || film.lostSubtitlesMs > MAX_LOST_SUBTITLES_MS)
