@@ -3,6 +3,11 @@ import { bufferedUntil } from './bufferedUntil';
 const CHECK_MS = 2000;
 /** A film that plays moves at least this far between two checks. */
 const MIN_STEP_S = 0.1;
+/**
+ * On a slow line, WebKitGTK waits with up to 7 seconds of media, whatever their size. If it is made to play on, the
+ * film stutters from then on, as WebKitGTK doesn't wait again.
+ */
+const MIN_AHEAD_S = 10;
 
 /**
  * Calls `playAgain` while the film stands still although it is buffered. WebKitGTK often doesn't continue after a seek
@@ -11,13 +16,18 @@ const MIN_STEP_S = 0.1;
 export function watchStuckPlayback(element: HTMLMediaElement, signal: AbortSignal, playAgain: () => void): void {
   // In Chromium and Firefox, a film that stands still has another reason.
   if ('webkitVideoDecodedByteCount' in element || 'mozDecodedFrames' in element) return;
-  let position = 0;
+  /** Where the film was at the last check. null if it was paused, or has been sought since. */
+  let position: number | null = null;
+  const forget = () => {
+    position = null;
+  };
+  element.addEventListener('seeking', forget, { signal });
   const clock = setInterval(() => {
     const { buffered, currentTime, paused, seeking } = element;
-    const hasMoved = Math.abs(currentTime - position) > MIN_STEP_S;
-    position = currentTime;
-    if (hasMoved || paused || seeking) return;
-    if (bufferedUntil(buffered, currentTime, false) > currentTime + 1) playAgain();
+    const before = position;
+    position = paused || seeking ? null : currentTime;
+    if (position === null || before === null || Math.abs(position - before) > MIN_STEP_S) return;
+    if (bufferedUntil(buffered, position, false) > position + MIN_AHEAD_S) playAgain();
   }, CHECK_MS);
   signal.addEventListener('abort', () => clearInterval(clock));
 }
