@@ -41,12 +41,11 @@ export async function checkAddress(
   const plainResult = plain === home.url ? undefined : detectServer(plain);
   let reachedAt = home.url;
   let found = await detectServer(reachedAt);
-  if (plainResult && 'error' in found && found.error === 'OFFLINE') {
-    const second = await plainResult;
-    // A refused certificate is no reason for http: somebody may be intercepting the connection.
-    if (!('error' in second) && (await probeAddress(home.url)) === 'OFFLINE')
-      [home.url, reachedAt, found] = [plain, plain, second];
-  }
+  const reason =
+    plainResult && 'error' in found && found.error === 'OFFLINE' ? await probeAddress(home.url) : undefined;
+  // A refused certificate is no reason for http: somebody may be intercepting the connection.
+  const plainFound = reason === 'OFFLINE' ? await plainResult : undefined;
+  if (plainFound && !('error' in plainFound)) [home.url, reachedAt, found] = [plain, plain, plainFound];
   // Tries the away address if the home address fails or, in another network, leads to a different server.
   if (away && ('error' in found || isAnother(found.serverId))) {
     const second = await detectServer(away);
@@ -54,7 +53,7 @@ export async function checkAddress(
   }
   if ('error' in found) {
     const isKnown = found.error === 'STARTING' || found.error === 'NOT_SET_UP';
-    return refuse(isKnown ? found.error : await probeAddress(home.url));
+    return refuse(isKnown ? found.error : (reason ?? (await probeAddress(home.url))));
   }
   if (found.flavor !== flavor) return refuse('WRONG_TYPE');
   const gate = versionGate(flavor, found.version);

@@ -150,6 +150,15 @@ test.each([
   expect(confirmPlainHttp).toHaveBeenCalledTimes(address ? 1 : 0);
 });
 
+test('an untrusted certificate is reported without waiting for http', async () => {
+  const detectServer: LinkServices['detectServer'] = async (asked) =>
+    asked === PLAIN ? new Promise<never>(() => {}) : { error: 'OFFLINE' };
+  const { link, state } = setUp(undefined, { detectServer, probeAddress: async () => 'TLS' });
+  void link.continueWith('media.example.com');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().error).toContain('certificate');
+});
+
 test.each([
   [new MediaServerError('NOT_FOUND', 404), 3000],
   [new MediaServerError('STARTING', 503), 300_000],
