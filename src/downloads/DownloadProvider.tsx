@@ -9,6 +9,7 @@ import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { storage } from '#/core/storage';
 import { createStoreContext } from '#/core/storeContext';
 import { onGuestAdopted } from '#/library/libraryEvents';
+import { checkCompanion } from '#/platform/launch';
 import { hasDownloadEngine } from '#/platform/transfers/hasDownloadEngine';
 import { createDownloadStore } from './downloadStore';
 import { createDownloadsState, type DownloadsState } from './downloadsState';
@@ -18,7 +19,15 @@ const context = createStoreContext<DownloadsState>('useDownloads must be used wi
 export const useDownloads = context.useStoreContext;
 export const useDownloadsStore = context.useStoreApi;
 
-const loadManager = async () => (await import('./transfers/deviceDownloads')).downloadManager;
+const loadManager = () =>
+  import('./transfers/deviceDownloads').then(
+    ({ downloadManager }) => downloadManager,
+    async (error) => {
+      // A failed import doesn't update `isCompanionOnline`, which the notice depends on.
+      await checkCompanion();
+      throw error;
+    },
+  );
 
 export function DownloadProvider({ children }: { children: ReactNode }) {
   const profiles = useProfilesStore();

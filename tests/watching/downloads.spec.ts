@@ -189,6 +189,15 @@ test('a download survives a restart of the page and the companion, and reports a
   await expect(row).toContainText('Source no longer available. Pick another one.');
 });
 
+test('the first download of a page whose companion has stopped says so', async ({ page, computer }) => {
+  await computer.enterWith(BYTES);
+  await pressPlay(page, FILM.title);
+  await expect(source(page)).toBeVisible();
+  await page.route('**', (route) => route.abort());
+  await source(page).getByRole('button', { name: 'Download', exact: true }).click();
+  await expect(page.getByText("Kinzo isn't running on this computer. Start it again.")).toBeVisible();
+});
+
 test('"Play offline" reports a missing file', async ({ page, computer }) => {
   await computer.enterWith(BYTES);
   await pressPlay(page, FILM.title);
