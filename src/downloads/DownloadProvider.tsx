@@ -19,15 +19,15 @@ const context = createStoreContext<DownloadsState>('useDownloads must be used wi
 export const useDownloads = context.useStoreContext;
 export const useDownloadsStore = context.useStoreApi;
 
-const loadManager = () =>
-  import('./transfers/deviceDownloads').then(
-    ({ downloadManager }) => downloadManager,
-    async (error) => {
-      // A failed import doesn't update `isCompanionOnline`, which the notice depends on.
-      await checkCompanion();
-      throw error;
-    },
-  );
+async function loadManager() {
+  try {
+    return (await import('./transfers/deviceDownloads')).downloadManager;
+  } catch (error) {
+    // A failed import doesn't update `isCompanionOnline`, which the notice depends on.
+    await checkCompanion();
+    throw error;
+  }
+}
 
 export function DownloadProvider({ children }: { children: ReactNode }) {
   const profiles = useProfilesStore();
