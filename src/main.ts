@@ -1,6 +1,7 @@
 // Imported first: takes a shared link out of the page's URL, before other modules push history entries.
 import './platform/launchLink';
 import { openStore } from './platform/storage/store';
+import { showNotice } from './platform/storage/tabLock';
 
 /** Chrome has all of these since version 120, Firefox since 132 and Safari since 17.4. */
 const isBrowserNewEnough =
@@ -16,9 +17,4 @@ async function start(): Promise<void> {
 }
 
 if (isBrowserNewEnough) void start();
-else {
-  const notice = document.createElement('p');
-  notice.className = 'notice';
-  notice.textContent = 'Kinzo needs a newer browser: Chrome 120, Firefox 132, Safari 17.4, or any later version.';
-  document.body.prepend(notice);
-}
+else showNotice('Kinzo needs a newer browser: Chrome 120, Firefox 132, Safari 17.4, or any later version.');

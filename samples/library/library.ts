@@ -154,7 +154,7 @@ function episodesOf(info: SeriesInfo, cast: CastMember[], now: number): Episode[
     const start = seasonStart(now, season.titles.split('|').length, season.shift, isComing);
     seasons.push({ ...season, from: '', start });
   }
-  // Each series begins with other sentences.
+  // The first number depends on the series, so that not all of them begin with the same sentences.
   let count = seededNumber(info.id, OPENINGS.length * TURNS.length);
   return seasons.flatMap((season) =>
     season.titles.split('|').map((name, index) => {
