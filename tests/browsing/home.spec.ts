@@ -109,12 +109,14 @@ test('a description with space for only one line fits on the screen', async ({ p
   await expect(page.getByText(/^Under the desert lies a machine/)).toBeInViewport({ ratio: 1 });
 });
 
-test('an add-on that fails has no row, and the others have theirs', async ({ page, world }) => {
+test('a catalogue that fails has no row until it responds, and the others have theirs', async ({ page, world }) => {
   await fail(world, '/cinemeta/catalog/series/top');
   await enterAsGuest(page);
   await expect(row(page, 'Popular Movies')).toBeVisible();
   await expect(row(page, 'Featured Movies')).toBeVisible();
   await expect(row(page, 'Popular TV Shows')).toHaveCount(0);
+  await resetSamples(world);
+  await expect(row(page, 'Popular TV Shows')).toBeVisible();
 });
 
 test('if no add-on can be reached Home says so, and shows its rows once they are back', async ({ page, world }) => {

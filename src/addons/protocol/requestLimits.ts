@@ -12,8 +12,8 @@ export const META_GRACE_MS = 700;
 /** Long, since many add-ons search other sites first. The list shows the streams of other add-ons meanwhile. */
 export const STREAMS_TIMEOUT_MS = 25_000;
 export const STREAMS_RETRY_DELAYS_MS = [500, 1500];
-/** In a watch party's lobby, failed add-ons are retried automatically, since people wait there anyway. */
-export const LOBBY_RETRY_DELAYS_MS = [5000, 15_000, 45_000];
+/** For Home's missing rows and a watch party's lobby: an add-on on a free host may take a minute to wake up. */
+export const WAKE_UP_RETRY_DELAYS_MS = [5000, 15_000, 45_000];
 /** The stream list marks add-ons as slow after this time. Failures that took this long aren't retried. */
 export const ADDON_SLOW_MS = 5000;
 /** Long, since the film plays meanwhile. */

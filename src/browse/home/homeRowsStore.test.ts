@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import type { CatalogPage, CatalogPosition } from '#/addons/catalogs/catalogPaging';
 import { createListeners } from '#/platform/subscription';
@@ -18,16 +18,21 @@ const page = (shown: CatalogItem[], next: CatalogPosition | null = null): Catalo
 
 /** A store with fake services, whose loads the test controls. */
 function createWorld() {
-  const loads: { onRow(key: string, page: CatalogPage, isDone?: boolean): void; end(failed: number): void }[] = [];
+  const loads: {
+    keys: string[];
+    onRow(key: string, page: CatalogPage, isDone?: boolean): void;
+    end(failed: number): void;
+  }[] = [];
   const pages = Object.assign(new Map<number, CatalogPage>(), { requested: [] as number[] });
   const world = { pullFailed: false, pulls: 0, cleared: 0, waits: 0, pages };
   const visibility = createScreenVisibility(ALWAYS_VISIBLE);
   const online = createListeners('test');
   const home = createHomeRowsStore({
     catalogs: {
-      fetchCatalogRowsProgressive: (_, onRow) => {
+      fetchCatalogRowsProgressive: (wanted, onRow) => {
         const { promise, resolve } = deferred<{ failed: number }>();
         loads.push({
+          keys: wanted.map(({ key }) => key),
           onRow: (key, read, isDone = true) => onRow(key, read, isDone),
           end: (failed) => resolve({ failed }),
         });
@@ -121,6 +126,28 @@ test('failed rows load again in the background once the backend is online', asyn
   await settled();
   goOnline();
   expect(loads).toHaveLength(4);
+});
+
+test('rows that have never loaded are retried a few times, for the latest load only', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { home, loads, goOnline } = createWorld();
+  home.connect();
+  home.show(rows, 'ann|all');
+  loads[0]!.onRow('films', page(items));
+  loads[0]!.end(2);
+  await vi.advanceTimersByTimeAsync(1000);
+  home.show(rows, 'kid|kid');
+  loads[1]!.onRow('films', page(items));
+  loads[1]!.onRow('more', page([]));
+  for (let at = 1; at < loads.length; at++) {
+    loads[at]!.end(at < 4 ? 1 : 0);
+    await vi.advanceTimersByTimeAsync(60_000);
+  }
+  expect(loads.slice(2).map(({ keys }) => keys)).toEqual([['series'], ['series'], ['series']]);
+  // The last retry has loaded the row, so nothing is left to reload.
+  goOnline();
+  expect(loads).toHaveLength(5);
 });
 
 test('without catalogues, loading fails if the add-ons could not be pulled', async () => {

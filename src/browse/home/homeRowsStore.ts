@@ -2,6 +2,8 @@ import { createStore } from 'zustand/vanilla';
 import type { CatalogRow } from '#/addons/addonTypes';
 import { type CatalogPage, loadMoreCatalogPages } from '#/addons/catalogs/catalogPaging';
 import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
+import { WAKE_UP_RETRY_DELAYS_MS } from '#/addons/protocol/requestLimits';
+import { systemClock, wait } from '#/core/clock';
 import { createLatestRun } from '#/core/latestRun';
 import type { BackendOnline } from '#/core/requests/backendOnline';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -44,7 +46,7 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisib
   }));
   const latest = createLatestRun();
   let rows: readonly CatalogRow[] = [];
-  /** Number of rows that failed in the last load. */
+  /** Number of rows that failed in the last load, and in its retries so far. */
   let failedCount = 0;
   /** Pages read so far, by row key. */
   const read = new Map<string, CatalogPage>();
@@ -84,24 +86,41 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisib
     if (more !== held) keep(key, more);
   }
 
-  async function load(): Promise<void> {
-    const isLatest = latest.begin();
+  function fetchRows(wanted: readonly CatalogRow[]): Promise<{ failed: number }> {
     const { owner } = store.getState();
-    const wanted = rows;
-    failedCount = 0;
     const onRow = (key: string, page: CatalogPage, isDone: boolean) => {
       const { owner: present, items } = store.getState();
       // Partial results show at once, but don't replace a longer row during a refresh.
       if (present === owner && (isDone || !items[key]?.length)) keep(key, page);
     };
-    const { failed } = await catalogs.fetchCatalogRowsProgressive(wanted, onRow, whenVisible);
+    return catalogs.fetchCatalogRowsProgressive(wanted, onRow, whenVisible);
+  }
+
+  /** Retries the rows that have never loaded, since their add-on may be waking up. The others stay as they are. */
+  async function retryMissing(isLatest: () => boolean): Promise<void> {
+    for (const delay of WAKE_UP_RETRY_DELAYS_MS) {
+      const missing = rows.filter(({ key }) => !read.has(key));
+      if (missing.length === 0) return;
+      await wait(systemClock, delay);
+      if (!isLatest()) return;
+      const { failed } = await fetchRows(missing);
+      if (!isLatest()) return;
+      failedCount -= missing.length - failed;
+    }
+  }
+
+  async function load(): Promise<void> {
+    const isLatest = latest.begin();
+    failedCount = 0;
+    const { failed } = await fetchRows(rows);
     if (!isLatest()) return;
-    const loadFailed = wanted.length === 0 ? addons.hasPullFailed() : failed === wanted.length;
+    const loadFailed = rows.length === 0 ? addons.hasPullFailed() : failed === rows.length;
     store.setState({ isLoading: false, loadFailed });
     failedCount = failed;
     const isEmpty = Object.values(store.getState().items).every((items) => items.length === 0);
     // Schedules a retry. For a guest, nothing else would notice that the connection is back.
     if (loadFailed || (failed > 0 && isEmpty)) backendOnline.tryLater();
+    else void retryMissing(isLatest);
   }
 
   async function pullMissingAddons(): Promise<void> {

@@ -1,5 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { LOBBY_RETRY_DELAYS_MS } from '#/addons/protocol/requestLimits';
+import { WAKE_UP_RETRY_DELAYS_MS } from '#/addons/protocol/requestLimits';
 import type { Clock } from '#/core/clock';
 import { createTimer } from '#/core/timer';
 import type { AddonFailure } from '#/sources/search/scanRules';
@@ -45,7 +45,7 @@ export function startLobbySearch(clock: Clock, query: LobbyQuery, { onStreams, o
     );
     isAsking = false;
     if (isStopped) return;
-    const delay = LOBBY_RETRY_DELAYS_MS[retries++];
+    const delay = WAKE_UP_RETRY_DELAYS_MS[retries++];
     if (failures.length > 0 && delay !== undefined) retryTimer.start(delay, ask);
     onEnd(hasRun ? failures : null);
   }
