@@ -25,16 +25,26 @@ const info = {
 };
 
 test.each([
-  ['America/New_York', [0, 300, 0], 600, 1, { weekday: 0, block: 2 }],
-  ['UTC', [600, 300, 0], 0, 2, { weekday: 6, block: 1 }],
-  ['Pacific/Auckland', [600, 100, 200], 0, 3, { weekday: 6, block: 5 }],
-])('in %s every checkpoint counts for its local day and hour', (timeZone, days, previous, streak, peak) => {
+  ['America/New_York', [0, 300, 0], 1, { weekday: 0, block: 2 }],
+  ['UTC', [600, 300, 0], 2, { weekday: 6, block: 1 }],
+  ['Pacific/Auckland', [600, 100, 200], 3, { weekday: 6, block: 5 }],
+])('in %s every checkpoint counts for its local day and hour', (timeZone, days, streak, peak) => {
   expect(insightsReport({ ...info, timeZone })).toMatchObject({
     dailyActivity: days.map((seconds) => ({ seconds })),
-    previousTotalActiveSeconds: previous,
     currentStreakDays: streak,
     rhythmPeak: peak,
   });
+});
+
+test.each([
+  ['month', 'UTC', '2026-03-03T09:00:00Z', 1],
+  ['month', 'UTC', '2026-03-31T20:00:00Z', 7],
+  ['month', 'Pacific/Auckland', '2026-03-31T20:00:00Z', 4],
+  ['year', 'UTC', '2027-02-03T09:00:00Z', 1],
+] as const)('a %s in %s is compared with the previous one up to the same time: %s', (range, timeZone, now, seconds) => {
+  const earlier = viewing('tt1', ['2026-02-03T08:00:00Z', 1], ['2026-02-03T09:30:00Z', 2], ['2026-02-28T19:30:00Z', 4]);
+  const report = insightsReport({ ...info, range, timeZone, now: Date.parse(now), viewings: [earlier] });
+  expect(report.previousTotalActiveSeconds).toBe(seconds);
 });
 
 test('a paused series is listed with its unfinished or next released episode, if there is one', () => {

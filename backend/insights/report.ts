@@ -23,12 +23,12 @@ const addDays = (day: string, days: number) => new Date(Date.parse(day) + days *
 const daysBetween = (from: string, to: string) => (Date.parse(to) - Date.parse(from)) / DAY_MS;
 const total = (parts: readonly { seconds: number }[]) => parts.reduce((sum, { seconds }) => sum + seconds, 0);
 
-/** Returns a function that gives the local day and hour of a time. The Swedish format is "2026-01-05 20:00". */
+/** Returns a function that gives the local time, its day and its hour. The Swedish format is "2026-01-05 20:00". */
 function localTimes(timeZone: string) {
   const format = new Intl.DateTimeFormat('sv', { timeZone, dateStyle: 'short', timeStyle: 'short' });
   return (at: number) => {
-    const text = format.format(at);
-    return { day: text.slice(0, 10), hour: Number(text.slice(11, 13)) };
+    const time = format.format(at);
+    return { time, day: time.slice(0, 10), hour: Number(time.slice(11, 13)) };
   };
 }
 
@@ -84,16 +84,19 @@ function pausedShows({ history, titles, now }: ReportInput, daysAgo: (at: number
 }
 
 /**
- * Statistics of the current month or year, with the watch time of the previous one for comparison. Titles that were
- * only marked as watched add no watch time.
+ * Statistics of the current month or year so far, with the watch time of the previous one up to the same day and time
+ * for comparison. Titles that were only marked as watched add no watch time.
  */
 export function insightsReport(input: ReportInput) {
   const { range, now, viewings, history, titles } = input;
   const localTime = localTimes(input.timeZone);
-  const today = localTime(now).day;
-  const startOf = (day: string) => (range === 'year' ? `${day.slice(0, 4)}-01-01` : `${day.slice(0, 7)}-01`);
-  const first = startOf(today);
-  const previousFirst = startOf(addDays(first, -1));
+  const { time: localNow, day: today } = localTime(now);
+  /** Such as "2026" or "2026-03". */
+  const period = today.slice(0, range === 'year' ? 4 : 7);
+  const first = range === 'year' ? `${period}-01-01` : `${period}-01`;
+  const previousPeriod = addDays(first, -1).slice(0, period.length);
+  // On 31 March, this is 31 February, which sorts after the rest of February.
+  const previousNow = previousPeriod + localNow.slice(period.length);
   const isInWindow = (day: string) => day >= first && day <= today;
 
   const all = viewings.flatMap((viewing) =>
@@ -132,7 +135,7 @@ export function insightsReport(input: ReportInput) {
     currentStreakDays,
     windowDays: dailyActivity.length,
     totalActiveSeconds: total(parts),
-    previousTotalActiveSeconds: total(all.filter(({ day }) => day >= previousFirst && day < first)),
+    previousTotalActiveSeconds: total(all.filter(({ time }) => time.startsWith(previousPeriod) && time < previousNow)),
     completedEpisodes: finished.filter(({ type }) => type === 'series').length,
     completedMovies: finished.filter(({ type }) => type === 'movie').length,
     activeDays: dailyActivity.filter(({ seconds }) => seconds > 0).length,
