@@ -47,6 +47,21 @@ test.each([
   expect(report.previousTotalActiveSeconds).toBe(seconds);
 });
 
+test.each([
+  ['Orchard 20:00 40, Orchard 20:55 40', 'Orchard', 80],
+  ['Orchard 20:00 40, Orchard 20:56 50', 'Orchard', 50],
+  ['Orchard 20:00 40, Harbour 20:40 5, Orchard 20:45 40, Harbour 21:25 70', 'Orchard', 80],
+  // Two devices at the same time
+  ['Orchard 20:00 60, Orchard 20:10 20, Orchard 20:30 40', 'Orchard', 70],
+])('the longest sitting of %s minutes', (watched, title, minutes) => {
+  const viewings = watched.split(', ').map((one) => {
+    const [name = '', at, length] = one.split(' ');
+    return viewing(name, [`2026-03-01T${at}:00Z`, Number(length) * 60]);
+  });
+  const { longestSession } = insightsReport({ ...info, timeZone: 'UTC', viewings });
+  expect(longestSession).toEqual({ title, seconds: minutes * 60 });
+});
+
 test('a paused series is listed with its unfinished or next released episode, if there is one', () => {
   const row = (imdbId: string, episode: number, progress: number) =>
     ({

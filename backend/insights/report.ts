@@ -14,6 +14,8 @@ interface ReportInput {
 
 const DAY_MS = 86_400_000;
 const MAX_LISTED = 8;
+/** A longer pause ends a sitting. */
+const MAX_PAUSE_MS = 15 * 60_000;
 const DEVICE_KINDS = new Map([
   ['android', 'phone'],
   ['ios', 'phone'],
@@ -83,6 +85,25 @@ function pausedShows({ history, titles, now }: ReportInput, daysAgo: (at: number
     .slice(0, MAX_LISTED);
 }
 
+/** The longest time that one title was watched without a long pause. Episodes in a row count together. */
+function longestSitting(parts: readonly { viewing: Viewing; startedAt: number; seconds: number }[]) {
+  const sittings: { mediaId: string; title: string; seconds: number; endedAt: number }[] = [];
+  for (const { viewing, startedAt, seconds } of parts.toSorted((a, b) => a.startedAt - b.startedAt)) {
+    const { mediaId, title } = viewing;
+    let sitting = sittings.findLast((one) => one.mediaId === mediaId);
+    if (!sitting || startedAt - sitting.endedAt > MAX_PAUSE_MS) {
+      sitting = { mediaId, title, seconds: 0, endedAt: startedAt };
+      sittings.push(sitting);
+    }
+    // Devices that play at the same time don't make a sitting longer.
+    const endedAt = Math.max(sitting.endedAt, startedAt + seconds * 1000);
+    sitting.seconds += (endedAt - Math.max(sitting.endedAt, startedAt)) / 1000;
+    sitting.endedAt = endedAt;
+  }
+  const [longest] = sittings.toSorted((a, b) => b.seconds - a.seconds);
+  return longest ? { title: longest.title, seconds: longest.seconds } : null;
+}
+
 /**
  * Statistics of the current month or year so far, with the watch time of the previous one up to the same day and time
  * for comparison. Titles that were only marked as watched add no watch time.
@@ -102,6 +123,7 @@ export function insightsReport(input: ReportInput) {
   const all = viewings.flatMap((viewing) =>
     viewing.checkpoints.map(({ startedAt, activeSeconds }) => ({
       viewing,
+      startedAt,
       seconds: activeSeconds,
       ...localTime(startedAt),
     })),
@@ -122,7 +144,6 @@ export function insightsReport(input: ReportInput) {
     ranked(parts, ({ day, hour }) => [((new Date(day).getUTCDay() + 6) % 7) * 8 + Math.floor(hour / 3)]),
   );
   const [peak] = blocks.keys();
-  const [longest] = ranked(parts, ({ viewing }) => [viewing]);
   // Titles that were only marked as watched are left out, since nobody knows when they were watched.
   const finished = history.filter(
     (row) => isWatched(row) && !row.isMark && isInWindow(localTime(parseTime(row.watchedAt) ?? 0).day),
@@ -153,7 +174,7 @@ export function insightsReport(input: ReportInput) {
         const { mediaType: type, title } = viewings.find(({ mediaId }) => mediaId === imdbId)!;
         return { imdbId, type, title, seconds, poster: history.find((row) => row.imdbId === imdbId)?.poster ?? null };
       }),
-    longestSession: longest ? { title: longest[0].title, seconds: longest[1] } : null,
+    longestSession: longestSitting(parts),
     topGenres: ranked(parts, ({ viewing }) => genres.get(viewing.mediaId) ?? [])
       .slice(0, MAX_LISTED)
       .map(([genre, seconds]) => ({ genre, seconds })),
