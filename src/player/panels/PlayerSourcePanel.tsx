@@ -143,7 +143,7 @@ export function PlayerSourcePanel({
           />
         </View>
       </PlayerSidePanel>
-      <P2pConnectingOverlay pick={pick} />
+      <P2pConnectingOverlay pick={pick} onCancel={pick.cancel} />
     </>
   );
 }

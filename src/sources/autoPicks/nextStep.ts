@@ -21,7 +21,7 @@ export interface StepInput extends PickInput {
   handledAdvance: FailedSources | null;
   pickStatus: PickStatus;
   /** State of the row that is being opened or is playing. Null if there is none. */
-  opening: { isAutomatic: boolean; reachedPlayer: boolean } | null;
+  opening: { isAutomatic: boolean; reachedPlayer: boolean; row?: AddonStream } | null;
 }
 
 export type ScanReason = 'open' | 'refresh' | 'retry' | 'online' | 'reopen';

@@ -8,7 +8,7 @@ import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import type { P2pPick } from './p2pPick';
 
 /** Shown while a chosen torrent waits for peers. */
-export function P2pConnectingOverlay({ pick }: { pick: P2pPick }) {
+export function P2pConnectingOverlay({ pick, onCancel }: { pick: P2pPick; onCancel: () => void }) {
   const line = useStore(pick.store, (state) => state.connecting);
   const { primary, text } = useThemeColors();
   return (
@@ -19,7 +19,7 @@ export function P2pConnectingOverlay({ pick }: { pick: P2pPick }) {
       dismissOnScrimPress={false}
       // Blocks presses beside the card, which would otherwise reach the list.
       backdrop={<View style={styles.backdrop} />}
-      onRequestClose={pick.cancel}
+      onRequestClose={onCancel}
       surfaceStyle={styles.card}
     >
       <View style={styles.progress}>
@@ -28,7 +28,7 @@ export function P2pConnectingOverlay({ pick }: { pick: P2pPick }) {
           {line ?? t('Connecting')}
         </Text>
       </View>
-      <NimboButton kind="secondary" label={t('Cancel')} testID="p2p-connecting-cancel" onPress={pick.cancel} />
+      <NimboButton kind="secondary" label={t('Cancel')} testID="p2p-connecting-cancel" onPress={onCancel} />
     </NimboOverlay>
   );
 }

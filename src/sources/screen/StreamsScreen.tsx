@@ -60,7 +60,7 @@ export function StreamsScreen({ party }: { party: PartyScreenStore }) {
         <ArrowLeft size={22} color="#fff" />
       </Pressable>
       {isHidden ? <Cover streams={streams} header={header} /> : <Page streams={streams} scan={scan} header={header} />}
-      <P2pConnectingOverlay pick={pick} />
+      <P2pConnectingOverlay pick={pick} onCancel={streams.cancelOpening} />
     </View>
   );
 }

@@ -39,6 +39,7 @@ interface Launch {
   settings?: Partial<ProfileSettings>;
   p2p?: Parameters<typeof createTestP2p>[0];
   before?: () => void;
+  serverResumePoint?: () => Promise<number>;
   savedFile?: Promise<string | undefined>;
 }
 
@@ -94,7 +95,7 @@ function openScreen(launch: Launch = {}) {
       new Promise((resolve) => {
         respondServers = resolve;
       }),
-    serverResumePoint: async () => 77,
+    serverResumePoint: launch.serverResumePoint ?? (async () => 77),
     playVideoSiteId: async () => false,
     openLink: async () => {},
     savedFile: () => launch.savedFile ?? null,
@@ -300,6 +301,17 @@ describe('automatic picks', () => {
     await screen.back();
     await screen.tap('Your server');
     expect(screen.players.map(({ resumeTime }) => resumeTime)).toEqual([undefined, 77]);
+  });
+
+  test('further taps on a row whose media server is slow keep the wait for it', async () => {
+    const waits: ((seconds: number) => void)[] = [];
+    const serverResumePoint = () => new Promise<number>((resolve) => waits.push(resolve));
+    const screen = openScreen({ serverResumePoint });
+    await screen.servers([SERVER]);
+    for (const _tap of [1, 2, 3]) await screen.tap('Your server');
+    waits[0]!(60);
+    await settled();
+    expect(screen.opened()).toEqual(['server']);
   });
 
   test.each<[string, Partial<StreamsRouteParams>, AddonStream[]]>([

@@ -198,7 +198,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     const { params, pickStatus } = getState();
     stopOpening();
     const isCurrent = openings.begin();
-    setState({ opening: { isAutomatic, reachedPlayer: false } });
+    setState({ opening: { isAutomatic, reachedPlayer: false, row } });
     const historyRow = dependencies.historyRow(titleIdentity(params));
     const newest = withNewestPosition(params, historyRow);
     const request = { row, params: newest, settings: getState().settings, historyRow, quiet: !byViewer };
@@ -314,13 +314,21 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       setState({ params, resumeTime, isFocused, ...(isBack && { opening: null }) });
     },
 
-    /** Call when the viewer presses a row or "Play offline". Cancels another row that is still being opened. */
+    /**
+     * Call when the viewer presses a row or "Play offline". Cancels another row that is still being opened. The same row
+     * isn't opened again, since the wait for its server would start anew.
+     */
     choose(row: AddonStream): void {
       const { params, opening, pickStatus } = getState();
-      if (opening?.reachedPlayer) return;
+      if (opening?.reachedPlayer || opening?.row === row) return;
       startTiming.tap('manual_pick', Date.now());
       void open({ row, isAutomatic: false, byViewer: true, failedSources: deadLinksOf(params) });
       if (pickStatus === 'open' || pickStatus === 'nothing-to-pick') setState({ pickStatus: 'viewer-chose' });
+    },
+
+    cancelOpening(): void {
+      stopOpening();
+      setState({ opening: null });
     },
 
     refresh(): void {
