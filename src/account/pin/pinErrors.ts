@@ -1,5 +1,6 @@
 import { t } from '#/i18n/messages';
 import { responseBody } from '../failureText';
+import { throttledText } from './pinResetThrottle';
 
 /** Error code when a kid's profile tries to change the PIN. */
 const KID_PROFILE_PIN_LOCKED_CODE = 'KID_PROFILE_PIN_LOCKED';
@@ -14,7 +15,7 @@ const PIN_REQUIRED_KEY = 'api.errors.currentPinOrAccountPasswordIs';
 export function pinErrorText(failure: unknown, fallback: string, sentPin?: string): string {
   const { error, message, messageKey } = responseBody(failure);
   if (sentPin && messageKey === PIN_REQUIRED_KEY) return t('Incorrect PIN. Try again.');
-  const said = [error, message].find((text) => typeof text === 'string' && text.trim() !== '');
+  const said = [throttledText(failure), error, message].find((text) => typeof text === 'string' && text.trim() !== '');
   if (typeof said === 'string') return said;
   return isKidPinLockedError(failure) ? kidPinLockedText() : fallback;
 }

@@ -47,7 +47,7 @@ export function createPinQuestion(verifyPin: PinService['verifyPin']) {
         return;
       }
     } catch (failure) {
-      // A throttled backend refuses even the right PIN, so its own message replaces "Try again".
+      // A throttled backend refuses even the right PIN, so the error says how long to wait.
       const isThrottled = failure instanceof RequestFailure && failure.response?.status === 429;
       error = isThrottled
         ? pinErrorText(failure, t('Could not check the PIN. Try again.'))

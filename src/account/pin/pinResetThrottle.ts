@@ -1,4 +1,6 @@
+import { RequestFailure } from '#/core/requests/requestClient';
 import { t } from '#/i18n/messages';
+import { retryAfterSecondsFrom } from '../signIn/resendCooldown';
 
 const FREE_FAILURES = 2;
 const FIRST_LOCK_MS = 30_000;
@@ -43,3 +45,10 @@ export function formatPinResetWait(ms: number): string {
 
 export const tooManyAttemptsText = (waitMs: number): string =>
   t('Too many attempts. Try again in {formatPinResetWait}.', { formatPinResetWait: formatPinResetWait(waitMs) });
+
+/** The text for a request that the backend throttles. Undefined if it doesn't say for how long. */
+export function throttledText(failure: unknown): string | undefined {
+  const isThrottled = failure instanceof RequestFailure && failure.response?.status === 429;
+  const seconds = isThrottled ? retryAfterSecondsFrom(failure) : undefined;
+  return seconds === undefined ? undefined : tooManyAttemptsText(seconds * 1000);
+}

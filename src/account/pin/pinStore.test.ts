@@ -115,9 +115,17 @@ test('without a PIN everything may go ahead; with one only who types it', async 
   backend.handlers['POST /profiles/pin/verify'] = () => offline();
   await reply('2468');
   expect(question.store.getState()).toMatchObject({ entry: '', error: 'Could not check the PIN. Try again.' });
-  backend.handlers['POST /profiles/pin/verify'] = () => ({ status: 429, body: { error: 'Later' } });
-  await reply('2468');
-  expect(question.store.getState().error).toBe('Later');
+  for (const [retryAfterSeconds, error] of [
+    [undefined, 'Later'],
+    [240, 'Too many attempts. Try again in 4 minutes.'],
+  ]) {
+    backend.handlers['POST /profiles/pin/verify'] = () => ({
+      status: 429,
+      body: { error: 'Later', retryAfterSeconds },
+    });
+    await reply('2468');
+    expect(question.store.getState().error).toBe(error);
+  }
   backend.handlers['POST /profiles/pin/verify'] = () => ({ body: { data: { valid: true } } });
   await reply('2468');
   await expect(asked).resolves.toBe(true);

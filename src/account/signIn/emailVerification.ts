@@ -1,8 +1,6 @@
-import { RequestFailure } from '#/core/requests/requestClient';
 import { t } from '#/i18n/messages';
 import { accountFailureText } from '../failureText';
-import { tooManyAttemptsText } from '../pin/pinResetThrottle';
-import { retryAfterSecondsFrom } from './resendCooldown';
+import { throttledText } from '../pin/pinResetThrottle';
 
 export const VERIFICATION_CODE_LENGTH = 6;
 
@@ -22,11 +20,9 @@ export const cleanVerificationCode = (text: string): string =>
 export const codeFieldValue = (text: string): string => (/[^ -~]/.test(text) ? text : cleanVerificationCode(text));
 
 export function verificationErrorMessage(failure: unknown, fallback: string): string {
-  const isThrottled = failure instanceof RequestFailure && failure.response?.status === 429;
-  const seconds = isThrottled ? retryAfterSecondsFrom(failure) : undefined;
-  if (seconds !== undefined) return tooManyAttemptsText(seconds * 1000);
-  return accountFailureText(failure, fallback, {
+  const byStatus = {
     429: t('Too many requests. Please wait a moment and try again.'),
     404: t('That code is no longer valid. Request a new one.'),
-  });
+  };
+  return throttledText(failure) ?? accountFailureText(failure, fallback, byStatus);
 }
