@@ -97,6 +97,7 @@ export function createTestDevice() {
         },
         freeSpace: async () => testControls.free,
       },
+      isCompanionOnline: () => true,
       watchNetwork(listener) {
         emitNetwork = listener;
       },

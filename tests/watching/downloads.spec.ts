@@ -189,13 +189,20 @@ test('a download survives a restart of the page and the companion, and reports a
   await expect(row).toContainText('Source no longer available. Pick another one.');
 });
 
-test('the first download of a page whose companion has stopped says so', async ({ page, computer }) => {
+test('the first download of a page and a later one say so if the companion has stopped', async ({ page, computer }) => {
   await computer.enterWith(BYTES);
-  await pressPlay(page, FILM.title);
-  await expect(source(page)).toBeVisible();
-  await page.route('**', (route) => route.abort());
-  await source(page).getByRole('button', { name: 'Download', exact: true }).click();
-  await expect(page.getByText("Kinzo isn't running on this computer. Start it again.")).toBeVisible();
+  await openTitle(page, SERIES.title);
+  for (const number of [1, 2]) {
+    await press(page, new RegExp(`^S1 · E${number} `));
+    await expect(source(page)).toBeVisible();
+    await page.route('**', (route) => route.abort());
+    await source(page).getByRole('button', { name: 'Download', exact: true }).click();
+    await expect(page.getByText("Kinzo isn't running on this computer. Start it again.")).toBeVisible();
+    await press(page, 'OK');
+    await page.unroute('**');
+    await saveSource(page);
+    await press(page, 'Back');
+  }
 });
 
 test('"Play offline" reports a missing file', async ({ page, computer }) => {

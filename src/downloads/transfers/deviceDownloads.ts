@@ -7,6 +7,7 @@ import { watchNetwork } from '#/core/network';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import { storage } from '#/core/storage';
 import { t } from '#/i18n/messages';
+import { isCompanionOnline } from '#/platform/launch';
 import { deviceFiles } from '#/platform/storage/files';
 import { downloadEngine, requestNotifications } from '#/platform/transfers/downloads';
 import { createDownloadStore } from '../downloadStore';
@@ -56,6 +57,7 @@ export const downloadManager = createDownloadManager({
   files: deviceFiles,
   records,
   clock: systemClock,
+  isCompanionOnline,
   watchNetwork,
   posterUrl: getPosterUrl,
   getMetadata: catalogService.getMetadata,

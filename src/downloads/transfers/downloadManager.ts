@@ -81,6 +81,8 @@ export function createDownloadManager(services: ManagerServices) {
     services.requestNotificationPermission();
     // 0 if the free space is unknown: then the download is tried.
     const free = await files.freeSpace().catch(() => 0);
+    // Checked after a request, which notices a stopped companion. The transfer would fail at once.
+    if (!services.isCompanionOnline()) return 'unavailable';
     if (free > 0 && free < MIN_FREE_BYTES) return 'no-space';
     await prepareFolder();
     if (existing) transfers.drop(profileId, key);

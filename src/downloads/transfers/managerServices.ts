@@ -11,6 +11,7 @@ export interface ManagerServices {
   files: typeof deviceFiles;
   records: DownloadStore;
   clock: Clock;
+  isCompanionOnline(): boolean;
   watchNetwork(listener: (state: NetworkState) => void): unknown;
   posterUrl(title: { imdbId: string; poster?: string }): string | undefined;
   /** Null if the metadata can't be loaded, or the active profile is a kid's and the title isn't for kids. */
