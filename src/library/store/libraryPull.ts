@@ -6,7 +6,7 @@ import { createTimer } from '#/core/timer';
 import { mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
 import { groupDeletes } from '../queues/groupMarks';
 import { isSimklWriteOutdated, settleSimklWrite } from '../queues/simklWriteQueue';
-import type { SyncEngine } from '../sync/syncEngine';
+import { hasSnapshot, type SyncEngine } from '../sync/syncEngine';
 import { describeSyncFailure, syncPullFailureReport } from '../sync/syncFailureDescription';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
@@ -17,9 +17,11 @@ export interface PullState {
   isLoading: boolean;
   /** Whether a snapshot is loading, which may contain titles that are missing here. */
   isSnapshotComing: boolean;
+  /** Whether this device has never received the profile's titles from the account. False for a guest, who has none. */
+  isNeverSynced: boolean;
 }
 
-export const IDLE_PULL: PullState = { isLoading: false, isSnapshotComing: false };
+export const IDLE_PULL = { isLoading: false, isSnapshotComing: false };
 
 interface LibraryPullServices {
   delivery: LibraryDelivery;
@@ -39,7 +41,7 @@ interface LibraryPullServices {
  * next run starts when the backend is online again.
  */
 export function createLibraryPull(dependencies: LibraryDependencies, services: LibraryPullServices) {
-  const { lists, queues, snapshots, sync, clock, monotonicClock, accountProfileId } = dependencies;
+  const { lists, queues, snapshots, storage, sync, clock, monotonicClock, accountProfileId } = dependencies;
   const { delivery, push, engine, backendOnline, show, report } = services;
   const timer = createTimer(monotonicClock);
   /** Identifies the latest run. A run for a profile that is no longer active is ignored when it ends. */
@@ -102,7 +104,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     if (!isActive()) return;
     await (takesSnapshot ? source.bootstrap() : source.pullRevisions());
     if (!isActive()) return;
-    show({ isSnapshotComing: false });
+    show({ isSnapshotComing: false, isNeverSynced: !hasSnapshot(storage, profileId) });
     await pullDismissals(profileId);
     const { isAccepted, failure } = await deliverRest(profileId);
     await deliverSimklWrites(profileId);
@@ -189,6 +191,8 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     /** For a profile that has just been loaded. */
     begin(isSnapshotWanted: boolean): void {
       cancel();
+      const profileId = accountProfileId();
+      show({ isNeverSynced: profileId !== null && !hasSnapshot(storage, profileId) });
       wanted = isSnapshotWanted ? 'snapshot' : 'changes';
       pullAtOnce();
     },

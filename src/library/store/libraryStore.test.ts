@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { isoTime, newestFirst } from '#/core/values/times';
 import { createPlainAccount } from '../../../tests/simulation/plainAccount';
 import { createSimulatedAccount, type SimulatedRequest } from '../../../tests/simulation/simulatedAccount';
@@ -1113,4 +1114,43 @@ test('isSnapshotComing is set once, not with each retry', async () => {
     wasComing = isSnapshotComing;
   }
   expect([announced, reads().length > 2]).toEqual([1, true]);
+});
+
+test('a profile counts as never synced until the device has received its titles, also after an offline restart', async () => {
+  world.refuseWhen(({ path }) => (path === '/sync/snapshot' ? 503 : undefined));
+  const couch = world.addDevice('couch', 'anna');
+  const shown: boolean[][] = [];
+  for (const change of [
+    () => phone.show('ben'),
+    () => {
+      phone.show('anna');
+      couch.goOnline(false);
+      couch.restart();
+    },
+    () => {
+      world.refuseWhen(() => undefined);
+      couch.goOnline(true);
+    },
+    () => phone.show(GUEST_PROFILE_ID),
+  ]) {
+    change();
+    await world.pass(5000);
+    shown.push([phone, couch].map((device) => device.library().isNeverSynced));
+  }
+  expect(shown).toEqual([
+    [true, true],
+    [false, true],
+    [false, false],
+    [false, false],
+  ]);
+});
+
+test('pullLibrary repeats a failed sync at once', async () => {
+  world.refuseWhen(({ path }) => (path === '/sync/snapshot' ? 503 : undefined));
+  const couch = world.addDevice('couch', 'anna');
+  await world.pass(1000);
+  world.refuseWhen(() => undefined);
+  couch.library().pullLibrary();
+  await world.pass(500);
+  expect(couch.library()).toMatchObject({ isNeverSynced: false, isLoading: false });
 });

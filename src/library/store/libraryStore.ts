@@ -27,7 +27,10 @@ type Edits = ReturnType<typeof createLibraryEdits> &
   ReturnType<typeof createHistoryEdits> &
   ReturnType<typeof createSeriesMarkEdits>;
 
-export interface LibraryState extends ProfileLists, Edits, PullState {}
+export interface LibraryState extends ProfileLists, Edits, PullState {
+  /** Syncs the profile at once. */
+  pullLibrary(): void;
+}
 
 interface LibraryStoreServices extends SyncEmitters {
   storage: KeyValueStorage;
@@ -95,6 +98,8 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const store = createStore<LibraryState>(() => ({
     ...NO_LISTS,
     ...IDLE_PULL,
+    isNeverSynced: false,
+    pullLibrary: pull.pullAtOnce,
     ...libraryEdits,
     ...historyEdits,
     ...createSeriesMarkEdits(dependencies, libraryEdits, historyEdits),

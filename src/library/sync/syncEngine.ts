@@ -59,6 +59,10 @@ const LIST_RESOURCES = ['library', 'history', 'collection'];
 const cursorKey = (profileId: string) => `kinzo.sync.revisionCursor.${profileId}`;
 const lastSyncKey = (profileId: string) => `kinzo.sync.lastSyncAt.${profileId}`;
 
+/** Whether this device has ever received a snapshot of the profile. */
+export const hasSnapshot = (storage: Pick<KeyValueStorage, 'getItem'>, profileId: string): boolean =>
+  storage.getItem(cursorKey(profileId)) !== null;
+
 /** Rejects a snapshot without its lists, since records that a snapshot lacks count as deleted. */
 function readSnapshot(response: ApiEnvelope): SyncSnapshot {
   const { library, history } = asRecord(response.data);
@@ -118,11 +122,6 @@ export function createSyncEngine(services: SyncEngineServices) {
   let isOver = false;
 
   const scopeKey = () => `${getUserId() ?? '?'}:${getProfileId() ?? 'none'}`;
-
-  function hasStoredCursor(): boolean {
-    const profileId = getProfileId();
-    return profileId !== null && storage.getItem(cursorKey(profileId)) !== null;
-  }
 
   async function dispatch(events: readonly SyncEvent[]): Promise<void> {
     await Promise.all(events.flatMap((event) => [...handlers].map((handler) => handler(event))));
@@ -190,7 +189,7 @@ export function createSyncEngine(services: SyncEngineServices) {
   /** For a profile without a cursor: asks which resources have changed, and emits an event for each. */
   async function pullChanges(): Promise<void> {
     const profileId = getProfileId();
-    if (!profileId) return;
+    if (!profileId || hasSnapshot(storage, profileId)) return;
     const since = storage.getItem(lastSyncKey(profileId));
     const response = (await api.get('/sync/changes', { params: { profileId, since } })).data as ChangesResponse;
     if (!isCurrent(profileId)) return;
@@ -247,7 +246,7 @@ export function createSyncEngine(services: SyncEngineServices) {
 
   function closeGap(): void {
     if (!socket.isConnected()) return;
-    if (!hasStoredCursor()) pullChanges().catch(ignoreFailure);
+    pullChanges().catch(ignoreFailure);
     read(false).catch(ignoreFailure);
   }
 
