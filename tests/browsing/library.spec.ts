@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test';
-import { CHANGES_POLL_MS } from '../../src/core/requests/retryDelays';
+import { BACKEND_FIRST_DELAY_MS, CHANGES_POLL_MS } from '../../src/core/requests/retryDelays';
 import { backendClient } from '../backend';
 import { disableTimeouts } from '../disableTimeouts';
 import { expect, test } from '../kinzo';
@@ -60,12 +60,32 @@ test('saved and watched titles reach the other device in seconds, and titles rem
   await tablet.context().close();
 });
 
-test('the Library shows a spinner while its titles load, and not that it is empty', async ({ page, world }) => {
+test("a new device shows that the account's titles are unreachable or loading, and not that there are none", async ({
+  page,
+  world,
+}) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await saveTitles(account, await sampleTitles(world, 'Neon Harbor'));
-  await backend.planResponse({ path: '/sync/snapshot', delayMs: 12_000, times: 1 });
+  await backend.planResponse({ path: '/sync/snapshot', status: 503, times: 1000 });
+  // Otherwise, the app would try again by itself.
+  await disableTimeouts(page, BACKEND_FIRST_DELAY_MS);
   await signIn(page, account);
+  const expectUnreachable = async () => {
+    for (const tab of ['Library', 'Releases']) {
+      await openTab(page, tab);
+      await expect(page.getByText("Couldn't reach Kinzo").filter({ visible: true })).toBeVisible();
+    }
+  };
+  await expectUnreachable();
+  await backend.planResponse({ path: '/*', status: 503, times: 1000 });
+  await page.reload();
+  await expectUnreachable();
+
+  await backend.reset();
+  await backend.planResponse({ path: '/sync/snapshot', delayMs: 12_000, times: 1 });
+  await button(page, 'Try again').filter({ visible: true }).click();
+  await expect(page.getByRole('progressbar', { name: 'Loading the calendar' })).toBeVisible();
   await openTab(page, 'Library');
   await expect(page.getByRole('progressbar', { name: 'Loading' })).toBeVisible();
   const titles = card(page, 'Neon Harbor');

@@ -14,6 +14,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
 import type { ScrollProps } from '../CardGrid';
+import { LibraryBoundary } from '../LibraryBoundary';
 import { Pane, TabHeading } from '../screenParts';
 import { useProfileKey } from '../useAllowedTitles';
 import { AgendaList } from './AgendaList';
@@ -120,8 +121,13 @@ function Pages({ calendar, page, opened, scrollProps }: PagesProps) {
   const styles = useThemedStyles(themedStyles);
   const { agenda } = calendar;
   if (calendar.loading) return <CalendarSkeleton />;
-  if (!calendar.followsAny)
-    return <ScreenNotice plain icon={CalendarDays} text={t('Add series to your library to see new episodes here.')} />;
+  if (!calendar.followsAny) {
+    return (
+      <LibraryBoundary>
+        <ScreenNotice plain icon={CalendarDays} text={t('Add series to your library to see new episodes here.')} />
+      </LibraryBoundary>
+    );
+  }
   if (calendar.failed) {
     return (
       <ScreenNotice

@@ -30,6 +30,7 @@ export type Calendar = ReturnType<typeof useCalendar>;
 export function useCalendar() {
   const profileId = useProfiles(({ activeProfile }) => activeProfile?.id);
   const library = useLibrary((state) => state.library);
+  const isSnapshotComing = useLibrary((state) => state.isSnapshotComing);
   const history = useHistoryOfAllTitles();
   const index = useWatchedIndexSet();
   const today = useToday();
@@ -74,7 +75,7 @@ export function useCalendar() {
     refreshing,
     failed,
     reload,
-    loading: followed.length > 0 ? loading || (failed && isLoadingAddons) : isChecking,
+    loading: followed.length > 0 ? loading || (failed && isLoadingAddons) : isChecking || isSnapshotComing,
     agenda: buildAgenda(agendaSeriesOf(followed, metas), today, watchedTest(history, index)),
     followsAny: followed.length > 0,
   };

@@ -12,6 +12,7 @@ import { KinzoActionSheet } from '#/ui/dialogs/KinzoActionSheet';
 import { Download, Film } from '#/ui/icons/icons';
 import type { useSnowScroll } from '#/ui/winter/WinterSnow';
 import { backendQueries } from '../backendQueries';
+import { LibraryBoundary } from '../LibraryBoundary';
 import { KinzoItemCard } from './LibraryCards';
 import { LibraryItemMenu } from './LibraryItemMenu';
 import { InProgressRow, LibraryRowsSkeleton, PaneHeading, PaneRow, PaneScroll } from './paneParts';
@@ -81,12 +82,14 @@ export function KinzoPane({ library, snow }: { library: KinzoLibrary; snow: Retu
       {!isComplete && rows.length + continueWatching.length === 0 && <LibraryRowsSkeleton label={t('Loading')} />}
       {isComplete && rows.length === 0 && !isSavedInProgress && (
         <View style={styles.notice}>
-          <ScreenNotice
-            plain
-            icon={Film}
-            title={continueWatching.length > 0 ? t('No saved titles yet') : t('No items here')}
-            text={t('Add movies and shows from the search or metadata screens')}
-          />
+          <LibraryBoundary>
+            <ScreenNotice
+              plain
+              icon={Film}
+              title={continueWatching.length > 0 ? t('No saved titles yet') : t('No items here')}
+              text={t('Add movies and shows from the search or metadata screens')}
+            />
+          </LibraryBoundary>
         </View>
       )}
       <LibraryItemMenu item={menuOf} onClose={() => setMenuOf(null)} />
