@@ -1,6 +1,6 @@
-import { randomInt } from 'node:crypto';
 import { randomToken } from '../accounts/secrets';
 import { type Clock, isoTime } from '../clock';
+import { randomCode } from '../friends/friendCodes';
 import { httpError } from '../http/httpError';
 import { createThrottle } from '../http/throttle';
 import type { GetTitles } from '../metadata/titles';
@@ -47,7 +47,6 @@ type Seen = Pick<HistoryRow, 'imdbId' | 'type' | 'title' | 'poster' | 'watchedAt
 const REQUEST_LIFE_MS = 15 * 60_000;
 /** Simulated duration of the first import, during which the app shows that it is running. */
 const FIRST_IMPORT_MS = 3000;
-const CODE_LETTERS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 
 export type Tracker = ReturnType<typeof createTracker>;
 
@@ -171,8 +170,7 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
       );
     },
 
-    askByCode: (profileId: string) =>
-      ask(Array.from({ length: 5 }, () => CODE_LETTERS[randomInt(CODE_LETTERS.length)]).join(''), profileId),
+    askByCode: (profileId: string) => ask(randomCode(5), profileId),
     askByPage: (profileId: string) => ask(randomToken(), profileId),
     isAsking: (code: string) => request(code) !== undefined,
 
