@@ -49,7 +49,7 @@ export function friendRoutes({ clock, accounts, friends, isFindableByName, requi
         ...presence,
         isWatching: presence.activities.length > 0,
         addedAt: isoTime(since),
-        ...(lastActiveAt !== undefined && { lastActiveAt: isoTime(lastActiveAt) }),
+        lastActiveAt: lastActiveAt && isoTime(lastActiveAt),
       };
     }),
   );

@@ -12,7 +12,6 @@ import { createRoom, MAX_MEMBERS, type Room, roomClosedPayload } from './room';
 
 const CODE_LENGTH = 6;
 const KEPT_CODES = 1000;
-const isSeatElsewhere = true;
 
 type EventName = keyof typeof MESSAGE_SCHEMAS;
 type Seat = { room: Room; member: NonNullable<ReturnType<Room['member']>> };
@@ -103,7 +102,7 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
     const room = rooms.get(code);
     const objection = takesSeat ? undefined : objectionToMove(from, code);
     const response: RoomJoinResponse =
-      room?.join(from, objection && { ...errorFields(objection), isSeatElsewhere }) ??
+      room?.join(from, objection && { ...errorFields(objection), isSeatElsewhere: true }) ??
       errorFields('roomNotFoundOrExpired');
     reply(response);
     if ('error' in response) {
@@ -253,7 +252,7 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
     open({ accountId: userId, sessionId, profileId }: Omit<Caller, 'deviceId'>, wanted: NewRoom): CreatedRoom {
       limits.rooms.take(userId);
       if (isElsewhere({ userId, sessionId }) && !wanted.takesSeat)
-        throw httpError(409, 'thisAccountIsInAWatchParty', { isSeatElsewhere });
+        throw httpError(409, 'thisAccountIsInAWatchParty', { isSeatElsewhere: true });
       hosted.get(userId)?.room.close('theHostStartedAnotherParty');
       leaveSeat(userId);
       let code = randomCode(CODE_LENGTH);

@@ -12,8 +12,7 @@ interface FilmServices {
 /** The title that a room watches, and information about the host's source. */
 export function createRoomFilm(wanted: NewRoom, { clock, playback, emitToGuests }: FilmServices) {
   const { hostTags: tags, hostDurationSec: durationSec } = wanted;
-  let source: WireSource | undefined =
-    tags || durationSec ? { ...(tags && { tags }), ...(durationSec && { durationSec }) } : undefined;
+  let source: WireSource | undefined = tags || durationSec ? { tags, durationSec } : undefined;
   let media: PartyMedia = {
     imdbId: wanted.mediaImdbId,
     type: wanted.mediaType,
@@ -26,7 +25,7 @@ export function createRoomFilm(wanted: NewRoom, { clock, playback, emitToGuests 
 
   return {
     media: () => media,
-    snapshot: (): Pick<WatchPartyRoom, 'media' | 'source'> => ({ media, ...(source && { source }) }),
+    snapshot: (): Pick<WatchPartyRoom, 'media' | 'source'> => ({ media, source }),
 
     isCurrent: ({ imdbId, season, episode }: NonNullable<Message<'room:playback_ready'>>) =>
       imdbId === media.imdbId && season === (media.season ?? null) && episode === (media.episode ?? null),
@@ -41,7 +40,7 @@ export function createRoomFilm(wanted: NewRoom, { clock, playback, emitToGuests 
 
     change({ position, source: next, ...title }: Message<'room:media_change'>): void {
       [media, source] = [title, next];
-      emitToGuests('room:media_change', { media, position, ts: clock.now(), ...(source && { source }) });
+      emitToGuests('room:media_change', { media, position, ts: clock.now(), source });
     },
   };
 }

@@ -226,10 +226,9 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
       return {
         state: phase.kind === 'idle' ? null : { position, paused: !isPlaying() || isScheduled(), ts },
         stalledUserIds: phase.kind === 'holding' ? [...phase.stalled] : [],
-        ...(phase.kind === 'arming' && {
-          arming: { position, pending: [...phase.pending], armUntil: phase.armUntil },
-        }),
-        ...(phase.kind === 'running' && isScheduled() && { scheduledStart: { startAt: phase.state.ts, position } }),
+        arming:
+          phase.kind === 'arming' ? { position, pending: [...phase.pending], armUntil: phase.armUntil } : undefined,
+        scheduledStart: phase.kind === 'running' && isScheduled() ? { startAt: phase.state.ts, position } : undefined,
       };
     },
 

@@ -21,7 +21,7 @@ export function createDismissals(store: Store, clock: Clock, changes: Changes) {
       if ((parseTime(table.get(profileId, imdbId)) ?? 0) >= at) return;
       const dismissedAt = isoTime(at);
       table.set(profileId, imdbId, dismissedAt);
-      const data = { imdbId, dismissedAt, ...(isRemoval && { isRemoval }) };
+      const data = { imdbId, dismissedAt, isRemoval: isRemoval || undefined };
       changes.emit(origin, { resource: 'cwDismissal', profileId, data });
     },
   };

@@ -41,7 +41,7 @@ export function mergeSave(body: HistorySave, before: HistoryRow | undefined, now
     isSeriesFinale: next.isSeriesFinale === true,
     isMark,
     ...(isMark && progressBeforeMark(before)),
-    ...(animeRef !== undefined && { animeRef }),
+    animeRef,
   };
   for (const field of ['subtitleId', 'subtitleOffset', 'audioTrackId'] as const) {
     if (body[field] !== undefined && body[field] !== null) row[field] = body[field];

@@ -122,7 +122,7 @@ export function trackerRoutes(
       connected: link !== undefined,
       enabled: link?.enabled ?? false,
       refreshedAt: timeOrNull(link?.lastSyncAt ?? link?.connectedAt),
-      ...(link && { username: link.username }),
+      username: link?.username,
       items:
         link?.enabled && link.settings.syncWatchlist
           ? tracker.entries(profileId).map((entry) => item(entry, site))
