@@ -44,9 +44,9 @@ export class TransferFailedError extends Error {
 class RetryableFailure extends Error {
   constructor(
     readonly failure: TransferFailure,
+    readonly mayBeNetwork = false,
     /** The network is down, possibly for hours, so the retries aren't counted. */
     readonly isOffline = false,
-    readonly mayBeNetwork = isOffline,
   ) {
     super(failure.text);
   }
@@ -81,7 +81,7 @@ function networkFailure(error: unknown): Error {
   const { reason, message } = toExternalFailure(error);
   const failure = TEXTS[reason];
   if (FINAL_CAUSES.has(reason)) return new TransferFailedError(failure, reason === 'tls');
-  return new RetryableFailure(failure, /EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(message), true);
+  return new RetryableFailure(failure, true, /EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(message));
 }
 
 /** Errors of a disk that was removed, or became read-only after a fault. */
@@ -206,7 +206,7 @@ async function accept(
 ): Promise<void> {
   if (await isPageResponse(response)) {
     // Probably the login page of a captive portal. Keeps the partial file and retries.
-    if (record.received > 0) throw new RetryableFailure(NO_FILM, false, true);
+    if (record.received > 0) throw new RetryableFailure(NO_FILM, true);
     // The app needs `total`: if it is far below the film's expected size, a debrid service is still fetching the film.
     record.total = Number(response.headers['content-length']) || 0;
     throw new TransferFailedError(NO_FILM, true);
@@ -299,7 +299,7 @@ async function request(record: TransferRecord, signal: AbortSignal): Promise<Ext
   const asked = { url: record.url, headers, plain: true, signal: AbortSignal.any([signal, timeout.signal]) };
   return fetchExternal(asked)
     .catch((error) => {
-      throw timeout.signal.aborted ? new RetryableFailure(TEXTS.timeout, false, true) : networkFailure(error);
+      throw timeout.signal.aborted ? new RetryableFailure(TEXTS.timeout, true) : networkFailure(error);
     })
     .finally(() => clearTimeout(timer));
 }
@@ -358,7 +358,7 @@ async function matchPartialFile(
     forgetFile(record);
     if (status === 206) throw new RetryableFailure(CHANGED);
   }
-  Object.assign(record, { total, ...(etag && { etag }), ...(modified && { modified }) });
+  Object.assign(record, { total, etag: etag || record.etag, modified: modified || record.modified });
   if (total - record.received > (await onDisk(freeSpace(dirname(path))))) throw noSpace();
 }
 

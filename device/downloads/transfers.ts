@@ -142,7 +142,7 @@ export async function openTransfers(
     const { path, state, received, total, etag, modified, source } = last.record;
     const canVerifyFile = Boolean(etag || modified) || source === digestOf(request.url);
     if (path === request.path && state !== 'DONE' && canVerifyFile) {
-      return { received, total, ...(etag && { etag }), ...(modified && { modified }) };
+      return { received, total, etag, modified };
     }
     await drop(last);
     return {};
@@ -226,17 +226,8 @@ function parseRecord(text: string): TransferRecord | null {
   }
 }
 
+/** The part of the record that the page may know. */
 function reportOf(record: TransferRecord): TransferReport {
-  const { id, ticket, state, received, total, path, notes, isOffline, failure } = record;
-  return {
-    id,
-    ticket,
-    state,
-    received,
-    total,
-    path,
-    notes,
-    ...(isOffline && { isOffline }),
-    ...(failure && { failure }),
-  };
+  const { id, ticket, state, isOffline, received, total, path, notes, failure } = record;
+  return { id, ticket, state, isOffline, received, total, path, notes, failure };
 }

@@ -146,20 +146,15 @@ function createCommandQueue(id: string, ticket: string) {
   };
 }
 
-type TransferInfo = Pick<TransferRequest, 'id' | 'ticket' | 'path' | 'notes'>;
-
-/** A new task has a `request`. One from before the app was restarted has the companion's `report` instead. */
-function makeTask(
-  { id, ticket, path, notes }: TransferInfo,
-  request: TransferRequest | null,
-  report?: TransferReport,
-): DownloadTask {
-  let state: DownloadState = report?.state ?? 'PENDING';
-  let received = report?.received ?? 0;
-  let total = report?.total ?? 0;
+/** `transfer` is the request for a new task, or the companion's report of one from before the app was restarted. */
+function makeTask(transfer: TransferRequest | TransferReport): DownloadTask {
+  const { id, ticket, path, notes } = transfer;
+  const isNew = 'url' in transfer;
+  let state: DownloadState = isNew ? 'PENDING' : transfer.state;
+  let received = isNew ? 0 : transfer.received;
+  let total = isNew ? 0 : transfer.total;
   let handlers: DownloadHandlers | null = null;
   let hasBegun = false;
-  let isPaused = state === 'PAUSED';
   let isOffline = false;
   let unfollow = () => {};
   const commands = createCommandQueue(id, ticket);
@@ -172,7 +167,8 @@ function makeTask(
 
   function onReport(report: TransferReport): void {
     // Ignores reports sent before the companion received the last `pause` or `resume`.
-    const isOutdated = isPaused ? report.state === 'RUNNING' || report.state === 'PENDING' : report.state === 'PAUSED';
+    const isOutdated =
+      state === 'PAUSED' ? report.state === 'RUNNING' || report.state === 'PENDING' : report.state === 'PAUSED';
     if (hasEnded() || isOutdated) return;
     const hasGrown = report.received > received;
     ({ state, received, total } = report);
@@ -207,7 +203,7 @@ function makeTask(
 
   function send(isHeld: boolean): void {
     follow();
-    const sent = ask('order', { ...request, isHeld }).catch(({ message, code }: Error & { code?: number }) => {
+    const sent = ask('order', { ...transfer, isHeld }).catch(({ message, code }: Error & { code?: number }) => {
       onReport({ id, ticket, path, notes, received, total, state: 'FAILED', failure: { text: message, code } });
     });
     commands.after(sent);
@@ -227,23 +223,20 @@ function makeTask(
     },
     attach(to) {
       handlers = to;
-      if (!request && !hasEnded()) follow();
+      if (!isNew && !hasEnded()) follow();
     },
     start: () => send(false),
     hold() {
-      isPaused = true;
       state = 'PAUSED';
       send(true);
     },
     pause() {
       if (hasEnded()) return;
-      isPaused = true;
       state = 'PAUSED';
       commands.send('pause');
     },
     resume() {
-      if (!isPaused || hasEnded()) return;
-      isPaused = false;
+      if (state !== 'PAUSED') return;
       isOffline = false;
       state = 'RUNNING';
       commands.send('resume');
@@ -273,14 +266,19 @@ export const downloadEngine: DownloadEngine = {
     settings = wanted;
   },
   createTask({ id, url, headers = {}, path, metadata, groupName }) {
-    const ticket = crypto.randomUUID();
-    const { networkCheck } = settings ?? {};
-    const info = { id: `${ownFolder}/${id}`, ticket, path, notes: { ...metadata, groupName } };
-    return makeTask(info, { ...info, url, headers, ...(networkCheck && { networkCheck }) });
+    return makeTask({
+      id: `${ownFolder}/${id}`,
+      ticket: crypto.randomUUID(),
+      url,
+      headers,
+      path,
+      notes: { ...metadata, groupName },
+      networkCheck: settings?.networkCheck,
+    });
   },
   async listTasks() {
     const reports = await ask<TransferReport[]>('list');
-    return reports.filter(({ id }) => !isOthers(id)).map((report) => makeTask(report, null, report));
+    return reports.filter(({ id }) => !isOthers(id)).map((report) => makeTask(report));
   },
   handBack(id) {
     forgetting.get(id)?.();
