@@ -29,11 +29,9 @@ interface StreamOptions {
 /** A film in a torrent, played while it downloads. */
 export class TorrentStream {
   readonly store: PieceStore;
-  readonly hash: string;
-  private readonly request: TorrentRequest;
+  readonly request: TorrentRequest;
   file: TorrentFile | null = null;
   private readonly torrent: Torrent;
-  private readonly trackers: number;
   private readonly timeoutMs: number;
   private readonly windows = new Set<Window>();
   private readonly pieceEvents = new EventEmitter();
@@ -53,9 +51,7 @@ export class TorrentStream {
 
   constructor({ client, request, store, metadata, timeoutMs }: StreamOptions) {
     this.store = store;
-    this.hash = request.info_hash;
     this.request = request;
-    this.trackers = request.trackers.length;
     this.timeoutMs = timeoutMs;
     this.pieceEvents.setMaxListeners(0);
     const torrent = client.add(metadata ?? `magnet:?xt=urn:btih:${request.info_hash}`, {
@@ -78,7 +74,7 @@ export class TorrentStream {
         if (name === 'ut_metadata' && length > 100) this.noteActivity();
       });
     });
-    torrent.on('metadata', () => this.choose(request));
+    torrent.on('metadata', () => this.choose());
     torrent.on('ready', () => this.begin());
     torrent.on('error', (error) => {
       this.lacksSpace = isDiskFull(error);
@@ -95,10 +91,10 @@ export class TorrentStream {
 
   /** Whether a request asks for the film of this stream. */
   plays({ info_hash, file_idx, file_name, video_id }: TorrentRequest): boolean {
-    const { hash, request, ended } = this;
+    const { request, ended } = this;
     const isSameFile =
       request.file_idx === file_idx && request.file_name === file_name && request.video_id === video_id;
-    return !ended.aborted && hash === info_hash && isSameFile;
+    return !ended.aborted && request.info_hash === info_hash && isSameFile;
   }
 
   /**
@@ -127,15 +123,16 @@ export class TorrentStream {
       const files = metadata.toString('latin1').split(':lengthi').length - 1;
       if (files <= MAX_FILES) return accept.call(ut_metadata, metadata);
       // After false, the engine requests the metadata again, since a peer may have sent that of another torrent.
-      const isGenuine = createHash('sha1').update(metadata).digest('hex') === this.hash;
+      const isGenuine = createHash('sha1').update(metadata).digest('hex') === this.request.info_hash;
       if (isGenuine) this.fail('It lists too many files');
       return isGenuine;
     };
   }
 
-  private choose({ file_idx, file_name, video_id }: TorrentRequest): void {
+  private choose(): void {
     this.noteActivity();
     const { torrent, store } = this;
+    const { file_idx, file_name, video_id } = this.request;
     const { files, pieces } = torrent;
     store.chunkLength = torrent.pieceLength;
     const largest = (among: TorrentFile[]) => [...among].sort((one, other) => other.length - one.length)[0];
@@ -265,20 +262,20 @@ export class TorrentStream {
   }
 
   status(url: string): TorrentStatus {
-    const { torrent, peersSeen, msToReady } = this;
+    const { torrent, request, peersSeen, msToReady } = this;
     const isReady = msToReady !== undefined;
     const timeout = peersSeen.size === 0 ? this.timeoutMs : 2.5 * this.timeoutMs;
     const isAlone = !isReady && performance.now() - this.lastActivityAt > timeout;
     return {
       phase: this.hasFailed ? 'failed' : isReady ? 'ready' : this.file ? 'buffering' : 'searching',
-      ...(isAlone && { verdict: 'no_sharers' }),
-      ...(this.lacksSpace && { verdict: 'no_space' }),
-      ...(isReady && { url, ms_to_ready: msToReady }),
+      verdict: this.lacksSpace ? 'no_space' : isAlone ? 'no_sharers' : undefined,
+      url: isReady ? url : undefined,
+      ms_to_ready: msToReady,
       peers_live: torrent.destroyed ? 0 : torrent.numPeers,
       down_bps: torrent.destroyed ? 0 : Math.round(torrent.downloadSpeed),
       peers_seen: peersSeen.size,
-      trackers_answered: Math.min(this.trackerAnswers, this.trackers),
-      trackers_total: this.trackers,
+      trackers_answered: Math.min(this.trackerAnswers, request.trackers.length),
+      trackers_total: request.trackers.length,
     };
   }
 

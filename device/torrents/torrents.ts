@@ -101,7 +101,7 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
     clearTimeout(stopTimer);
     for (const [id, other] of streams) {
       if (other.plays(request)) return other;
-      if (other.hash === request.info_hash) await leaveStream(id);
+      if (other.request.info_hash === request.info_hash) await leaveStream(id);
     }
     const keptFilm = kept?.hash === request.info_hash ? kept : null;
     if (keptFilm) {
@@ -136,12 +136,12 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
     streams.delete(id);
     if (stream.lacksSpace) lackedSpace.add(id);
     if ([...streams.values()].includes(stream)) return;
-    const { hash, metadata, store } = stream;
+    const { request, metadata, store } = stream;
     await stream.end();
     await clearKept();
     // On a full disk, the pieces are deleted at once.
     if (metadata && !stream.lacksSpace)
-      kept = { hash, metadata, store, timer: setTimeout(clearKept, KEEP_PIECES_MS).unref() };
+      kept = { hash: request.info_hash, metadata, store, timer: setTimeout(clearKept, KEEP_PIECES_MS).unref() };
     else await store.clear();
     clearTimeout(stopTimer);
     stopTimer = setTimeout(stopIdleClient, STOP_CLIENT_AFTER_MS).unref();
@@ -186,7 +186,7 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
   control.post('/status', async (context) => {
     const id = await idIn(context);
     const stream = streams.get(id);
-    const failed: Partial<TorrentStatus> = { phase: 'failed', ...(lackedSpace.has(id) && { verdict: 'no_space' }) };
+    const failed: Partial<TorrentStatus> = { phase: 'failed', verdict: lackedSpace.has(id) ? 'no_space' : undefined };
     if (!stream) return context.json(failed);
     const name = encodeURIComponent(stream.file?.name ?? '');
     return context.json(stream.status(`${ownAddress()}/torrent/${id}/${name}`));
