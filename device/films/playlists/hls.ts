@@ -67,24 +67,21 @@ export function rewriteHls(text: string, options: HlsOptions): { text: string; s
     return options.pathOf(filled, kind);
   };
   const lines: string[] = [];
-  const segmentStarts: number[] = [];
+  const segments: { startsAt: number; linesBefore: number }[] = [];
   let sequence = 0;
   let time = 0;
   let duration = 0;
   let rangeEnd = 0;
   let isVariant = false;
-  /** Number of lines and segments before the segment at `start`, or before the last one if `start` is later. */
-  let skipped = { lines: 0, segments: 0 };
-  let linesBeforeSegment = 0;
+  let linesBefore = 0;
 
   for (const line of linesOf(text)) {
     if (!line.startsWith('#')) {
       lines.push(pathOf(line, isVariant ? 'playlist' : 'media'));
       if (!isVariant) {
-        if (start > 0 && time <= start) skipped = { lines: linesBeforeSegment, segments: segmentStarts.length };
-        segmentStarts.push(time);
+        segments.push({ startsAt: time, linesBefore });
         time += duration;
-        linesBeforeSegment = lines.length;
+        linesBefore = lines.length;
       }
       isVariant = false;
       duration = 0;
@@ -116,9 +113,14 @@ export function rewriteHls(text: string, options: HlsOptions): { text: string; s
   }
 
   const isFinished = lines.includes('#EXT-X-ENDLIST');
-  if (!isFinished) skipped = { lines: 0, segments: 0 };
+  /** Index of the first segment to keep: the one at `start`, or the last one if `start` is later. */
+  const first = isFinished && start > 0 ? segments.findLastIndex(({ startsAt }) => startsAt <= start) : 0;
+  const skippedLines = segments[first]?.linesBefore ?? 0;
   // Segment numbers must not change, since encrypted segments are decrypted with them.
-  const first = segmentStarts.length > 0 ? [`#EXT-X-MEDIA-SEQUENCE:${sequence + skipped.segments}`] : [];
-  const kept = lines.filter((line, index) => index >= skipped.lines || !OF_ONE_SEGMENT.test(line));
-  return { text: ['#EXTM3U', ...first, ...kept, ''].join('\n'), segmentStarts: isFinished ? segmentStarts : [] };
+  const sequenceLine = segments.length > 0 ? [`#EXT-X-MEDIA-SEQUENCE:${sequence + first}`] : [];
+  const kept = lines.filter((line, index) => index >= skippedLines || !OF_ONE_SEGMENT.test(line));
+  return {
+    text: ['#EXTM3U', ...sequenceLine, ...kept, ''].join('\n'),
+    segmentStarts: isFinished ? segments.map(({ startsAt }) => startsAt) : [],
+  };
 }
