@@ -172,7 +172,6 @@ export class Feed {
   private async fill(plan: FeedPlan, at: number, signal: AbortSignal): Promise<void> {
     let bytes = 0;
     let hasEnded = false;
-    let hasBuffered = false;
     // Starts early, so that a subtitle to be drawn into the picture has been read when it is due.
     const lead = plan.request.burn !== undefined ? 5 : plan.request.video?.convert ? CONVERSION_LEAD_S : 0;
     const { video, audio, duration = Number.POSITIVE_INFINITY } = this.contents;
@@ -194,7 +193,7 @@ export class Feed {
       await this.append(part, signal);
       if (signal.aborted) return;
       const { buffered } = this.controller.element;
-      if (!hasBuffered && buffered.length > 0 && buffered.start(0) > dueAt) {
+      if (!this.isFed && buffered.length > 0 && buffered.start(0) > dueAt) {
         // Either the sound or the picture begins late. The sound is assumed first: converting it, with silence at the
         // start, is cheaper than converting the picture.
         if (copiesSound && buffered.start(0) > LATE_SOUND_S) return this.listener.soundBegins(buffered.start(0));
@@ -202,9 +201,8 @@ export class Feed {
       }
       // Ends the feed if the buffer has become empty. With intra refresh, all frames depend on the film's first one:
       // when the browser evicts that, it drops the others too.
-      if (hasBuffered && buffered.length === 0) return this.listener.brokeOff();
-      hasBuffered = buffered.length > 0;
-      this.isFed = hasBuffered;
+      if (this.isFed && buffered.length === 0) return this.listener.brokeOff();
+      this.isFed = buffered.length > 0;
       bytes += part.length;
       this.skipGap();
       await this.roomAhead(at, bytes, signal);
