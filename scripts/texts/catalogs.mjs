@@ -1,6 +1,6 @@
 // Reads and writes the catalogue files. English defines the ID of every text, and each other language has one file.
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from '../prepare.mjs';
 
@@ -56,9 +56,6 @@ export function updateCatalogs(texts) {
   const english = new Map(shownRows(before, texts));
   const rows = [...english].filter(([id]) => !isErrorKey(id));
   write(join(ENGLISH, 'messages.json'), rows);
-  for (const name of readdirSync(ENGLISH)) {
-    if (name !== 'messages.json' && name !== 'apiErrors.json') rmSync(join(ENGLISH, name));
-  }
   for (const code of translatedCodes()) {
     const own = Object.entries(readTranslation(code));
     write(
