@@ -28,7 +28,7 @@ export function relayRoutes(): Hono {
         ...wanted,
         headers,
         signal: context.req.raw.signal,
-        ...(body ? { body } : {}),
+        body,
       });
       const { body: stream, ...info } = response;
       const sent = { 'x-relay': encodeURIComponent(JSON.stringify(info)), 'cache-control': 'no-store' };

@@ -2,7 +2,7 @@ import type { Film } from './film';
 import { type InputKind, inputArguments } from './input';
 import { listPlaylistTexts } from './playlists/playlistTexts';
 import { returnsSameStart } from './ranges';
-import { type FilmContents, omitEmpty, type ProbeFailure, parseClockTime } from './wire';
+import { type FilmContents, type ProbeFailure, parseClockTime } from './wire';
 
 const BITMAP_CODECS = new Set(['hdmv_pgs_subtitle', 'dvd_subtitle', 'dvb_subtitle', 'xsub']);
 /**
@@ -87,15 +87,15 @@ function readContents(probed: Probed): FilmContents {
   const span = (stream: ProbedStream) => {
     const start = Number(stream.start_time) - firstTime;
     const end = endOf(stream);
-    return { ...(start > 0 ? { start } : {}), ...(end > 0 && end < duration ? { end } : {}) };
+    return { start: start > 0 ? start : undefined, end: end > 0 && end < duration ? end : undefined };
   };
   const common = (stream: ProbedStream) => {
     const { index, codec_name = '', disposition = {}, tags = {} } = stream;
-    const language = tags.language === 'und' ? undefined : tags.language;
     return {
       stream: index,
       codec: codec_name,
-      ...omitEmpty({ language, title: tags.title }),
+      language: tags.language === 'und' ? undefined : tags.language || undefined,
+      title: tags.title || undefined,
       ...span(stream),
       isDefault: disposition.default === 1,
       isForced: disposition.forced === 1,
@@ -104,40 +104,37 @@ function readContents(probed: Probed): FilmContents {
   };
   return {
     container: format.format_name ?? '',
-    ...(duration > 0 ? { duration } : {}),
+    duration: duration > 0 ? duration : undefined,
     firstTime,
     video: pictures.map((stream) => ({
       ...common(stream),
       width: stream.width ?? 0,
       height: stream.height ?? 0,
-      ...omitEmpty({
-        profile: stream.profile,
-        level: stream.level,
-        pixelFormat: stream.pix_fmt,
-        transfer: stream.color_transfer,
-        dolbyVisionProfile: stream.side_data_list?.find((data) => data.dv_profile !== undefined)?.dv_profile,
-      }),
+      profile: stream.profile,
+      level: stream.level,
+      pixelFormat: stream.pix_fmt,
+      transfer: stream.color_transfer,
+      dolbyVisionProfile: stream.side_data_list?.find((data) => data.dv_profile !== undefined)?.dv_profile,
     })),
     audio: ofType('audio').map((stream) => ({
       ...common(stream),
       channels: stream.channels ?? 0,
-      ...omitEmpty({ profile: stream.profile, layout: stream.channel_layout }),
+      profile: stream.profile,
+      layout: stream.channel_layout,
     })),
     text: ofType('subtitle')
       .filter(({ codec_name = '' }) => TEXT_CODECS.has(codec_name) || BITMAP_CODECS.has(codec_name))
       .map((stream) => ({
         ...common(stream),
         isBitmap: BITMAP_CODECS.has(stream.codec_name ?? ''),
-        ...omitEmpty({
-          framesTag: tag(stream, 'NUMBER_OF_FRAMES'),
-          durationTag: tag(stream, 'DURATION'),
-          // Matroska track IDs count from 1, in file order.
-          trackId: isMatroska ? stream.index + 1 : stream.id === undefined ? undefined : Number(stream.id),
-        }),
+        framesTag: tag(stream, 'NUMBER_OF_FRAMES'),
+        durationTag: tag(stream, 'DURATION'),
+        // Matroska track IDs count from 1, in file order.
+        trackId: isMatroska ? stream.index + 1 : stream.id === undefined ? undefined : Number(stream.id),
       })),
     chapters: chapters.map(({ start_time, tags }) => ({
       start: Math.max(0, Number(start_time ?? 0) - firstTime),
-      ...omitEmpty({ title: tags?.title }),
+      title: tags?.title,
     })),
   };
 }
@@ -241,7 +238,7 @@ function probe(film: Film, ffprobe: string, kind: InputKind): Promise<FilmConten
       if (hasPicture && !isDv && complaints().includes('Estimating duration from bitrate')) {
         for (const part of [found.format, ...(found.streams ?? [])]) delete part?.duration;
       }
-      resolve({ ...readContents(found), ...(kind.hasOddNames ? { hasOddNames: true } : {}) });
+      resolve({ ...readContents(found), hasOddNames: kind.hasOddNames });
     });
   });
 }

@@ -179,13 +179,12 @@ export function createFilmRoutes({ home, downloads, ownAddress }: FilmsOptions):
     isForProgram: boolean,
   ) => {
     if (!film || !URL.canParse(address) || !film.isAllowed(address)) return context.notFound();
-    const range = context.req.header('range');
     const request = {
       address,
       mark,
       isForProgram,
       method: context.req.method,
-      ...(range ? { range } : {}),
+      range: context.req.header('range'),
       signal: AbortSignal.any([context.req.raw.signal, film.ended]),
       downloads,
       home,
@@ -253,9 +252,9 @@ function readFeedRequest(sent: Record<string, unknown>): FeedRequest {
   const soundStart = Number((sent.audio as { start?: unknown } | undefined)?.start) || 0;
   return {
     start: Math.max(0, Number(sent.start) || 0),
-    ...(video ? { video } : {}),
-    ...(audio ? { audio: { ...audio, start: soundStart } } : {}),
-    ...(Number.isInteger(sent.burn) ? { burn: sent.burn as number } : {}),
+    video,
+    audio: audio && { ...audio, start: soundStart },
+    burn: Number.isInteger(sent.burn) ? (sent.burn as number) : undefined,
     burnDelayMs: Number(sent.burnDelayMs) || 0,
     isHalved: sent.isHalved === true,
   };

@@ -218,19 +218,19 @@ async function* streamBody(
 }
 
 async function describeRefusal({ status, headers, body }: ExternalResponse): Promise<Partial<FilmFailure>> {
-  const type = headers['content-type'];
-  const inWords = /text|json|html|xml/i.test(type ?? '');
+  const contentType = headers['content-type'];
+  const inWords = /text|json|html|xml/i.test(contentType ?? '');
   const text = inWords ? (await readText(body, 2000, () => {}).catch(() => '')).trim() : '';
   body.destroy();
   const length = Number(headers['content-length'] ?? Number.NaN);
   const retryAfter = Number(headers['retry-after'] ?? Number.NaN);
   return {
     status,
-    ...(type === undefined ? {} : { contentType: type }),
-    ...(Number.isNaN(length) ? {} : { contentLength: length }),
-    ...(headers.server === undefined ? {} : { server: headers.server }),
-    ...(Number.isNaN(retryAfter) ? {} : { retryAfterS: retryAfter }),
-    ...(text === '' ? {} : { body: text }),
+    contentType,
+    contentLength: Number.isNaN(length) ? undefined : length,
+    server: headers.server,
+    retryAfterS: Number.isNaN(retryAfter) ? undefined : retryAfter,
+    body: text || undefined,
   };
 }
 

@@ -63,11 +63,11 @@ export class TrafficMeter {
       bytes: this.bytes,
       waitedMs: Math.round(this.waitedMs + (this.waiting.size > 0 ? now - this.waitingSince : 0)),
       rate: Math.round((sum * 1000) / span),
-      ...(this.firstAt === undefined ? {} : { firstByteMs: Math.round(this.firstAt - this.opened) }),
-      ...(this.lastAt === undefined ? {} : { lastByteAgoMs: Math.round(now - this.lastAt) }),
-      ...(this.contentType === undefined ? {} : { contentType: this.contentType }),
-      ...(this.hasLength ? { hasLength: true } : {}),
-      ...(this.failed === undefined ? {} : { failure: this.failed.failure }),
+      firstByteMs: this.firstAt && Math.round(this.firstAt - this.opened),
+      lastByteAgoMs: this.lastAt && Math.round(now - this.lastAt),
+      contentType: this.contentType,
+      hasLength: this.hasLength,
+      failure: this.failed?.failure,
     };
   }
 }

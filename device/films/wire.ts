@@ -148,15 +148,6 @@ export function isEndless({ container, isLive = false }: FilmContents): boolean 
   return isLive && container !== 'dash' && container !== 'hls';
 }
 
-/** Omits fields that are undefined, null or an empty string. */
-export function omitEmpty<Fields extends object>(
-  fields: Fields,
-): { [Name in keyof Fields]?: NonNullable<Fields[Name]> } {
-  return Object.fromEntries(
-    Object.entries(fields).filter(([, value]) => value !== undefined && value !== null && value !== ''),
-  ) as never;
-}
-
 /** Start times and durations of a text track's cues, in milliseconds. */
 export interface CueTimes {
   starts: number[];

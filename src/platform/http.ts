@@ -133,7 +133,7 @@ function startTimeout({ timeoutMs, signal, body }: HttpRequest) {
 
 async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttpResponse> {
   const { url, method = 'GET', headers = {}, redirect = 'follow', body, timeoutMs } = request;
-  const wanted = JSON.stringify({ url, method, headers, redirect, ...(body && { timeoutMs }) });
+  const wanted = JSON.stringify({ url, method, headers, redirect, timeoutMs: body ? timeoutMs : undefined });
   // A string is cheaper to send than a blob, so only binary bodies become blobs.
   const upload = typeof body === 'object' ? new Blob([wanted, '\n', body]) : [wanted, body ?? []].flat().join('\n');
   const closing = new AbortController();

@@ -50,8 +50,8 @@ export async function listPlaylistTexts(film: Film): Promise<FilmText[]> {
   return renditions.map(({ LANGUAGE, NAME, DEFAULT, FORCED, CHARACTERISTICS = '' }, index) => ({
     stream: FIRST_STREAM + index,
     codec: 'webvtt',
-    ...(LANGUAGE && { language: LANGUAGE }),
-    ...(NAME && { title: NAME }),
+    language: LANGUAGE || undefined,
+    title: NAME || undefined,
     isDefault: DEFAULT === 'YES',
     isForced: FORCED === 'YES',
     isHearingImpaired: CHARACTERISTICS.includes('describes-music-and-sound'),

@@ -74,7 +74,7 @@ export class Playlists {
     const others = [...this.read.values()];
     const charsLeft = others.reduce((left, { chars }) => left - chars, MAX_FILM_CHARS);
     const addressesLeft = others.reduce((left, { addresses }) => left - addresses, MAX_FILM_ADDRESSES);
-    const own = { chars: text.length, addresses: 0, segmentStarts: [] as number[] };
+    const own = { chars: text.length, addresses: 0 };
     const base = new URL(address);
     const kind = playlistKind(text.slice(0, PLAYLIST_HEAD_BYTES));
     let variants = 0;

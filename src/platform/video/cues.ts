@@ -29,7 +29,7 @@ export function parseAssCue(line: string, keepAss: boolean): Cue | null {
     end: parseClockTime(end),
     text,
     atTop: /\{[^{}]*\\an[789]/.test(styled),
-    ...(keepAss ? { ass: line } : {}),
+    ass: keepAss ? line : undefined,
   };
 }
 
@@ -90,9 +90,10 @@ export class CueList {
     const [text, topText] = [joined(false), joined(true)];
     const ass = now.flatMap((cue) => cue.ass ?? []).join('\n');
     return {
-      ...(text ? { text } : {}),
-      ...(topText ? { topText } : {}),
-      ...(ass ? { ass, assHeader: this.header.join('\n') } : {}),
+      text: text || undefined,
+      topText: topText || undefined,
+      ass: ass || undefined,
+      assHeader: ass ? this.header.join('\n') : undefined,
     };
   }
 

@@ -16,26 +16,26 @@ const MISLEADING =
 
 /** What the host has sent, without values that could be mistaken for the cause. */
 function plainEvidence({ failure: _failure, contentType, ...traffic }: FilmTraffic): Partial<VideoFailure> {
-  const fields = evidence({ ...traffic, ...(contentType ? { contentType: contentType.split(';')[0]! } : {}) });
+  const fields = evidence({ ...traffic, contentType: contentType?.split(';')[0] });
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => !MISLEADING.test(String(value))));
 }
 
 function evidence({ bytes, firstByteMs, failure, contentType }: FilmTraffic): Partial<VideoFailure> {
-  const { server } = failure ?? {};
-  const type = failure?.contentType ?? contentType;
+  const server = failure?.server?.toLowerCase();
   return {
-    ...(type === undefined ? {} : { contentType: type }),
-    ...(bytes === 0 ? {} : { bytesLoaded: bytes }),
-    ...(firstByteMs === undefined ? {} : { firstByteMs }),
-    ...(failure === undefined ? {} : { loadMs: failure.loadMs, dataType: failure.isFilm ? 'media' : 'other' }),
-    ...(failure?.contentLength === undefined ? {} : { contentLength: failure.contentLength }),
-    ...(failure?.retryAfterS === undefined ? {} : { retryAfterS: failure.retryAfterS }),
-    ...(failure?.body === undefined ? {} : { bodySnippet: failure.body }),
-    ...(server === undefined
-      ? {}
-      : { serverToken: SERVERS.find((name) => server.toLowerCase().includes(name)) ?? 'other' }),
+    contentType: failure?.contentType ?? contentType,
+    bytesLoaded: bytes || undefined,
+    firstByteMs,
+    loadMs: failure?.loadMs,
+    dataType: failure && (failure.isFilm ? 'media' : 'other'),
+    contentLength: failure?.contentLength,
+    retryAfterS: failure?.retryAfterS,
+    bodySnippet: failure?.body,
+    serverToken: server === undefined ? undefined : (SERVERS.find((name) => server.includes(name)) ?? 'other'),
   };
 }
+
+const endReasonOf = (engine: EngineName) => (engine === 'mpv' ? 'error' : undefined);
 
 /** The error message for a film that can't be opened. The app expects a prefix from the "mpv" engine. */
 function opening(engine: EngineName, text: string): string {
@@ -68,7 +68,7 @@ export function hostFailure(engine: EngineName, traffic: FilmTraffic): VideoFail
       causeKind: 'http',
       httpStatus: failure.status,
       ...evidence(traffic),
-      ...(engine === 'mpv' ? { endReason: 'error' } : {}),
+      endReason: endReasonOf(engine),
     };
   }
   if (failure?.cause === undefined) return null;
@@ -78,7 +78,7 @@ export function hostFailure(engine: EngineName, traffic: FilmTraffic): VideoFail
     errorString: opening(engine, text),
     causeKind: kind,
     ...evidence(traffic),
-    ...(engine === 'mpv' ? { endReason: 'error' } : {}),
+    endReason: endReasonOf(engine),
   };
 }
 
@@ -93,7 +93,7 @@ export function containerFailure(engine: EngineName, traffic: FilmTraffic): Vide
     errorString: opening(engine, 'unrecognized file format'),
     causeKind: 'parser',
     ...plainEvidence(traffic),
-    ...(engine === 'mpv' ? { endReason: 'error' } : {}),
+    endReason: endReasonOf(engine),
   };
 }
 
@@ -102,8 +102,8 @@ export function playlistFailure(traffic: FilmTraffic): VideoFailure {
     errorCode: 'ERROR_CODE_PARSING_MANIFEST_MALFORMED',
     errorString: 'The playlist can not be read',
     causeKind: 'parser',
-    dataType: 'manifest',
     ...plainEvidence(traffic),
+    dataType: 'manifest',
   };
 }
 
@@ -112,7 +112,7 @@ export function stoppedFailure(engine: EngineName): VideoFailure {
   return {
     errorCode: 'ERROR_CODE_UNSPECIFIED',
     errorString: 'Playback stopped before the end of the film',
-    ...(engine === 'mpv' ? { endReason: 'error' } : {}),
+    endReason: endReasonOf(engine),
   };
 }
 
@@ -143,7 +143,7 @@ export function decoderFailure(kind: 'video' | 'audio', codec: string): VideoFai
     errorString: `No decoder for ${mime}`,
     causeKind: 'unsupported',
     failedMime: mime,
-    ...(name ? { decoderCap: `${name}:nohw` } : {}),
+    decoderCap: name && `${name}:nohw`,
   };
 }
 

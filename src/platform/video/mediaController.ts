@@ -164,12 +164,12 @@ export function createMediaController(
     emit('onProgress', {
       currentTime: controller.now(),
       playableDuration: bufferedEnd() - state.origin,
-      ...(reach > 0 ? { seekableDuration: reach } : {}),
-      ...(bytes > 0 ? { dlBps: rate } : {}),
-      ...(lastByteAgoMs === undefined ? {} : { lastByteAgoMs }),
-      ...(firstByteMs === undefined ? {} : { firstByteMs }),
+      seekableDuration: reach > 0 ? reach : undefined,
+      dlBps: bytes > 0 ? rate : undefined,
+      lastByteAgoMs,
+      firstByteMs,
       hasRenderedFrame: hasPicture(),
-      ...(state.isLive ? { isLive: true } : {}),
+      isLive: state.isLive || undefined,
     });
   }
 
@@ -249,7 +249,7 @@ export function createMediaController(
       state.duration = info.duration ?? 0;
       state.pictureEnd = info.pictureEnd ?? state.duration;
       emit('onLoad', {
-        ...(info.duration ? { duration: info.duration } : {}),
+        duration: info.duration || undefined,
         currentTime: controller.now(),
         naturalSize: { width: element.videoWidth, height: element.videoHeight },
         isLive: info.isLive,

@@ -1,4 +1,4 @@
-import { type FilmContents, omitEmpty } from '../../../device/films/wire';
+import type { FilmContents } from '../../../device/films/wire';
 import type { MediaTrack, SelectedTrack, VideoTextTrack } from './videoView';
 
 /** The language without region or spelling variants: "ger", "deu" and "de-AT" are all "de". */
@@ -38,7 +38,8 @@ export function chooseText(tracks: readonly Track[], selection: SelectedTrack | 
 export function listAudio(contents: FilmContents, selected: number): MediaTrack[] {
   return contents.audio.map(({ language, title, isDefault, isForced, isHearingImpaired }, index) => ({
     index,
-    ...omitEmpty({ language, title }),
+    language,
+    title,
     selected: index === selected,
     supported: true,
     isForced,
@@ -50,13 +51,16 @@ export function listAudio(contents: FilmContents, selected: number): MediaTrack[
 export function listText(contents: FilmContents, selected: number, showsBitmaps: boolean): VideoTextTrack[] {
   return contents.text.map((track, index) => ({
     index,
-    ...omitEmpty({ language: track.language, title: track.title }),
+    language: track.language,
+    title: track.title,
     selected: index === selected,
     supported: showsBitmaps || !track.isBitmap,
     isForced: track.isForced,
     isDefault: track.isDefault,
     isHearingImpaired: track.isHearingImpaired,
     isBitmap: track.isBitmap,
-    ...omitEmpty({ framesTag: track.framesTag, durationTag: track.durationTag, srcId: track.trackId }),
+    framesTag: track.framesTag,
+    durationTag: track.durationTag,
+    srcId: track.trackId,
   }));
 }

@@ -58,8 +58,8 @@ export interface VideoTextTrack extends MediaTrack {
 }
 
 /**
- * A failed load. The app classifies it by searching the whole record as text, so fields without a value must be
- * omitted.
+ * A failed load. The app classifies it by searching the whole record as JSON, so fields without a value must be
+ * undefined.
  */
 export interface VideoFailure {
   errorCode: string;
@@ -110,7 +110,7 @@ export interface VideoEvents {
   onBandwidthUpdate: { bitrate: number };
   onDecoderInit: { initMs: number };
   onSeek: { seekTime: number };
-  /** The cue to show now. All fields are missing if there is none. */
+  /** The cue to show now. All fields are undefined if there is none. */
   onTimedText: { text?: string; topText?: string; ass?: string; assHeader?: string };
   /** In milliseconds. */
   onSubtitleCueTimes: { tracks: { index: number; starts: number[]; durations: number[] }[] };

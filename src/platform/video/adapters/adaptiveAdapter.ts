@@ -1,5 +1,5 @@
 import type shaka from 'shaka-player/dist/shaka-player.compiled-es2021.js';
-import { omitEmpty, SUBTITLE_ATTEMPT } from '../../../../device/films/wire';
+import { SUBTITLE_ATTEMPT } from '../../../../device/films/wire';
 import { CueList } from '../cues';
 import {
   connectionFailure,
@@ -164,17 +164,12 @@ export function playAdaptive(
     };
   }
 
-  const isDefault = (track: { primary: boolean }) => track.primary;
-  const requestedAudio = () =>
-    chooseAudio(
-      audio.map((track) => ({ language: track.language, isDefault: isDefault(track) })),
-      controller.props.selectedAudioTrack,
-    );
-  const requestedText = () =>
-    chooseText(
-      text.map((track) => ({ language: track.language, isDefault: isDefault(track) })),
-      controller.props.selectedTextTrack,
-    );
+  const choiceOf = ({ language, primary }: shaka.extern.AudioTrack | shaka.extern.TextTrack) => ({
+    language,
+    isDefault: primary,
+  });
+  const requestedAudio = () => chooseAudio(audio.map(choiceOf), controller.props.selectedAudioTrack);
+  const requestedText = () => chooseText(text.map(choiceOf), controller.props.selectedTextTrack);
 
   let activeAudio: number | undefined;
   function applyAudio(): void {
@@ -203,7 +198,8 @@ export function playAdaptive(
   function reportTracks(): void {
     const common = (track: shaka.extern.AudioTrack | shaka.extern.TextTrack, index: number) => ({
       index,
-      ...omitEmpty({ language: track.language === 'und' ? '' : track.language, title: track.label }),
+      language: track.language === 'und' ? undefined : track.language || undefined,
+      title: track.label || undefined,
       supported: true,
       isDefault: track.primary,
       isHearingImpaired: HARD_OF_HEARING.test([track.accessibilityPurpose, ...track.roles].join(' ')),

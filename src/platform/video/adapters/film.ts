@@ -60,7 +60,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   const ask = async <Result>(path: string, wanted?: object): Promise<Result> => {
     const { response, done } = await fetchCompanion(`/films/${token}/${path}`, {
       signal: ending.signal,
-      ...(wanted && { body: JSON.stringify(wanted) }),
+      body: wanted && JSON.stringify(wanted),
     });
     const reply = await response.json().finally(done);
     if (!response.ok) throw new UnreadableFilmError(reply.message, reply.reason);

@@ -115,8 +115,6 @@ export function canPlayNatively(contents: FilmContents, audioIndex: number): boo
   return isOwnChoice && duration !== undefined && !hasTimestampOffset(contents) && isReadInTime;
 }
 
-const startOf = ({ start }: FilmAudio) => (start === undefined ? {} : { start });
-
 export interface FeedPlan {
   request: Omit<FeedRequest, 'start'>;
   /** MIME type of the feed's media. */
@@ -149,9 +147,9 @@ export function planFeed(
   const formats = [...(video ? [keptVideo ?? CONVERTED_VIDEO] : []), ...(audio ? [keptAudio ?? CONVERTED_AUDIO] : [])];
   return {
     request: {
-      ...(video ? { video: { stream: video.stream, convert: keptVideo === null } } : {}),
-      ...(audio ? { audio: { stream: audio.stream, convert: keptAudio === null, ...startOf(audio) } } : {}),
-      ...(burn === undefined ? {} : { burn }),
+      video: video && { stream: video.stream, convert: keptVideo === null },
+      audio: audio && { stream: audio.stream, convert: keptAudio === null, start: audio.start },
+      burn,
     },
     type: `${video ? 'video' : 'audio'}/mp4; codecs="${formats.join(', ')}"`,
   };
