@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { HistoryItem } from '#/library/history/historyItem';
 import { playingTitle, routeIdentity } from './playerRoute';
 import { sourceOfRoute } from './playerSource';
 
@@ -44,4 +45,15 @@ test.each([
     const route = { uri, ...params, ...listed };
     expect(sourceOfRoute(route, () => null, lastTime).tracks.subtitleOffset).toBe(offset);
   }
+});
+
+test('an episode starts with its own audio choice, or else with the last one of its series', () => {
+  const audioOf = (lastTime?: HistoryItem) =>
+    sourceOfRoute({ uri }, () => null, lastTime, 'audio:fr').tracks.audioTrackId;
+  const row = { imdbId: 'tt1', watchedAt: '' };
+  expect([audioOf({ ...row, audioTrackId: 'audio:en' }), audioOf(row), audioOf()]).toEqual([
+    'audio:en',
+    'audio:fr',
+    'audio:fr',
+  ]);
 });

@@ -46,15 +46,15 @@ function isOtherFile(route: PlayerRouteParams, lastTime: HistoryItem): boolean {
 
 /**
  * Subtitle and audio choices to start with. If the route has none, they are read from the history, so that the next
- * save keeps them.
+ * save keeps them. An episode without an audio choice starts with the last one made for its series.
  */
-function tracksOfRoute(route: PlayerRouteParams, lastTime: HistoryItem | undefined): SavedTrackChoices {
+function tracksOfRoute(route: PlayerRouteParams, lastTime?: HistoryItem, seriesAudio?: string): SavedTrackChoices {
   const { initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = route;
   const subtitleOffset = initialSubtitleId ? initialSubtitleOffset : lastTime?.subtitleOffset;
   return omitNullish({
     subtitleId: initialSubtitleId ?? lastTime?.subtitleId,
     subtitleOffset: lastTime && isOtherFile(route, lastTime) ? undefined : subtitleOffset,
-    audioTrackId: initialAudioTrackId ?? lastTime?.audioTrackId,
+    audioTrackId: initialAudioTrackId ?? lastTime?.audioTrackId ?? seriesAudio,
   });
 }
 
@@ -63,6 +63,7 @@ export function sourceOfRoute(
   route: PlayerRouteParams,
   cachedHeaders: () => Headers | null,
   lastTime?: HistoryItem,
+  seriesAudio?: string,
 ): CurrentSource {
   const { headers, responseHeaders } = route.headers || route.responseHeaders ? route : (cachedHeaders() ?? route);
   return {
@@ -79,7 +80,7 @@ export function sourceOfRoute(
     preferredEngine: route.preferredEngine,
     mediaServer: route.mediaServer,
     resumeTime: route.resumeTime,
-    tracks: tracksOfRoute(route, lastTime),
+    tracks: tracksOfRoute(route, lastTime, seriesAudio),
     appPick: route.sourcePick?.byViewer === false,
     isSwitch: false,
   };

@@ -49,7 +49,10 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
   });
   const [{ source, session }, setPlaying] = useState(() => {
     const cachedHeaders = () => cachedHeadersForUrl(profileId, contentId, season, episode, route.uri);
-    return withSession(sourceOfRoute(route, cachedHeaders, lastTime));
+    // The last saved row is first.
+    const { history } = library.getState();
+    const lastChoice = history.find((row) => row.imdbId === identity.trackingId && row.audioTrackId);
+    return withSession(sourceOfRoute(route, cachedHeaders, lastTime, lastChoice?.audioTrackId));
   });
   const creditsSegmentsRef = useRef<SkipSegments>([]);
 

@@ -9,11 +9,12 @@ import { expect, test, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { sampleTitles } from '../pages/libraryPage';
-import { button } from '../pages/locators';
+import { button, press } from '../pages/locators';
 import {
   chooseEngine,
   expectPlaying,
   offerSources,
+  openTitle,
   pauseAt,
   pressControl,
   pressPlay,
@@ -168,6 +169,29 @@ test('"no subtitles" and German audio are kept for another source, and for a res
     expect(await shownSeconds(page)).toBeGreaterThanOrEqual(9);
     await expectSameTracks();
   });
+});
+
+test("an episode opened from its series' page starts with the audio chosen for another one", async ({
+  page,
+  world,
+}) => {
+  await enterAsGuest(page);
+  await offerSources(world, { Release: WITH_TEXT });
+  await openTitle(page, SERIES);
+  const french = radio(page, /^French/);
+  const openAudioOf = async (episode: RegExp) => {
+    await press(page, episode);
+    await sourceRow(page, 'Release').click();
+    await expectPlaying(page);
+    await pressControl(page, 'Audio');
+  };
+  await openAudioOf(/^S1 · E1 /);
+  await french.click();
+  await pauseAt(page, 20);
+  await pressControl(page, 'Close player');
+  await press(page, 'Back');
+  await openAudioOf(/^S1 · E2 /);
+  await expect(french).toBeChecked();
 });
 
 for (const [engine, badge] of Object.entries(ENGINES)) {
