@@ -1,5 +1,6 @@
 import { LegendList, type LegendListRef } from '@legendapp/list/react-native';
 import {
+  type ComponentRef,
   Fragment,
   type ReactElement,
   type ReactNode,
@@ -11,6 +12,7 @@ import {
 } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import { focusInsets, OWN_LAYER } from '#/platform/views/viewStyles';
 import { tabBarClearance } from '#/ui/layout/tabBarSize';
 import type { useSnowScroll } from '#/ui/winter/WinterSnow';
@@ -51,6 +53,37 @@ function inRows<Item>(items: readonly Item[], columns: number): Item[][] {
 /** The list renders its rows synchronously. Deferring their content keeps typing responsive. */
 function LowPriority({ children }: { children: ReactNode }) {
   return useDeferredValue(children, null);
+}
+
+interface RowCardsProps<Item> extends Pick<CardGridProps<Item>, 'keyOf' | 'renderCard'> {
+  cards: readonly Item[];
+}
+
+/**
+ * Search results are sorted again whenever an add-on responds. A card that replaces another one ignores presses for a
+ * moment, since the user may have aimed at the earlier card.
+ */
+function RowCards<Item>({ cards, keyOf, renderCard }: RowCardsProps<Item>) {
+  const views = useRef<(ComponentRef<typeof View> | null)[]>([]);
+  const lastKeys = useRef<readonly string[]>([]);
+  useLayoutEffect(() => {
+    const keys = cards.map(keyOf);
+    lastKeys.current.forEach((lastKey, column) => {
+      const view = views.current[column];
+      if (view && keys[column] !== lastKey) ignoreEarlyPresses(view);
+    });
+    lastKeys.current = keys;
+  }, [cards, keyOf]);
+  return cards.map((item, column) => (
+    <View
+      key={keyOf(item)}
+      ref={(view) => {
+        views.current[column] = view;
+      }}
+    >
+      {renderCard(item)}
+    </View>
+  ));
 }
 
 /** A virtualized grid of equally sized cards. */
@@ -96,9 +129,7 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
   const renderRow = ({ item: cards }: { item: Item[] }) => (
     <View style={[styles.row, row]}>
       <Cards>
-        {cards.map((item) => (
-          <Fragment key={keyOf(item)}>{renderCard(item)}</Fragment>
-        ))}
+        <RowCards cards={cards} keyOf={keyOf} renderCard={renderCard} />
       </Cards>
     </View>
   );

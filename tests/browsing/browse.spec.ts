@@ -1,11 +1,13 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import { CATALOG_TIMEOUT_MS } from '../../src/addons/protocol/requestLimits';
+import { DOUBLE_TAP_MS } from '../../src/platform/input/earlyPresses';
 import { type AccountDevice, backendClient } from '../backend';
 import { disableTimeouts } from '../disableTimeouts';
 import { expect, test, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
+import { centreOf } from '../pages/finger';
 import {
   card,
   removeByMenu,
@@ -243,6 +245,34 @@ test('the recap counts the watched time of the month and the year', async ({ pag
   await expect(days, 'after a translation by the browser').toContainText(label);
   await pick(page, 'This year');
   await expect(summary).toContainText(`This year you watched${minutes}m`);
+});
+
+test('when a slow catalogue changes the order of the results, only cards that replace others ignore presses', async ({
+  page,
+}) => {
+  let respond = () => {};
+  const responded = new Promise<void>((resolve) => {
+    respond = resolve;
+  });
+  await page.route('**/http', async (route) => {
+    if (route.request().postData()?.includes('/series/top/search=')) await responded;
+    await route.continue();
+  });
+  // Presses are ignored until the end of the test, since a busy machine may send them late.
+  await disableTimeouts(page, DOUBLE_TAP_MS);
+  await enterAsGuest(page);
+  await openTab(page, 'Discover');
+  await button(page, /^Search movies/).click();
+  await page.getByRole('searchbox').fill('per');
+  await expect(card(page, 'The Quiet Machine'), 'which is in the catalogue only').toBeHidden();
+  const first = await centreOf(card(page, 'Café Perpetua'));
+  const second = await centreOf(card(page, 'Paper Moons'));
+  respond();
+  await expect(card(page, 'Blade of the Paper Crane')).toBeVisible();
+  for (const { x, y } of [second, first]) await page.mouse.click(x, y);
+  await expect(heading(page, 'Café Perpetua')).toBeVisible();
+  await page.goBack();
+  await expect(card(page, 'Blade of the Paper Crane'), 'its page was not opened').toBeVisible();
 });
 
 test("a kid's profile shows no grown-up title in its library, calendar or search, whoever added it", async ({
