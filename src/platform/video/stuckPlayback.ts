@@ -10,24 +10,29 @@ const MIN_STEP_S = 0.1;
 const MIN_AHEAD_S = 10;
 
 /**
- * Calls `playAgain` while the film stands still although it is buffered. WebKitGTK often doesn't continue after a seek
- * in a file that it is still loading. Pausing and playing again helps, while another seek may not.
+ * Calls `playAgain` while the film stands still after a seek although it is buffered. WebKitGTK often doesn't continue
+ * after a seek in a file that it is still loading. Pausing and playing again helps, while another seek may not.
  */
 export function watchStuckPlayback(element: HTMLMediaElement, signal: AbortSignal, playAgain: () => void): void {
   // In Chromium and Firefox, a film that stands still has another reason.
   if ('webkitVideoDecodedByteCount' in element || 'mozDecodedFrames' in element) return;
-  /** Where the film was at the last check. null if it was paused, or has been sought since. */
-  let position: number | null = null;
-  const forget = () => {
-    position = null;
+  let clock: ReturnType<typeof setInterval> | undefined;
+  const stop = () => clearInterval(clock);
+  const onSeeking = () => {
+    stop();
+    /** Where the film was at the last check. null if it was paused. */
+    let position: number | null = null;
+    clock = setInterval(() => {
+      const { buffered, currentTime, paused, seeking } = element;
+      const before = position;
+      position = paused || seeking ? null : currentTime;
+      if (position === null || before === null) return;
+      // Once the film has played on, it only stops to wait for media. `buffered` may still show enough, since WebKitGTK
+      // estimates it from the file's average bit rate.
+      if (Math.abs(position - before) > MIN_STEP_S) return stop();
+      if (bufferedUntil(buffered, position, false) > position + MIN_AHEAD_S) playAgain();
+    }, CHECK_MS);
   };
-  element.addEventListener('seeking', forget, { signal });
-  const clock = setInterval(() => {
-    const { buffered, currentTime, paused, seeking } = element;
-    const before = position;
-    position = paused || seeking ? null : currentTime;
-    if (position === null || before === null || Math.abs(position - before) > MIN_STEP_S) return;
-    if (bufferedUntil(buffered, position, false) > position + MIN_AHEAD_S) playAgain();
-  }, CHECK_MS);
-  signal.addEventListener('abort', () => clearInterval(clock));
+  element.addEventListener('seeking', onSeeking, { signal });
+  signal.addEventListener('abort', stop);
 }
