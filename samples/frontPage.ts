@@ -1,6 +1,7 @@
 import { html } from 'hono/html';
 import type { Addon } from './addons/protocol';
 import type { SampleServers } from './servers/servers';
+import { SAMPLE_PASSWORD } from './servers/state';
 
 /** The page at the address that is printed on startup, with add-ons and media servers to try. */
 export const frontPage = (
@@ -33,7 +34,7 @@ export const frontPage = (
         <h2>Media servers</h2>
         <p>
           Kinzo finds them under Settings, Connections. Sign in as Guest, who has no password, or as Ada with the
-          password in the samples' README.
+          password <code>${SAMPLE_PASSWORD}</code>.
         </p>
         <dl>
           <dt>Jellyfin</dt>
