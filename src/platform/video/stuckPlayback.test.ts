@@ -7,6 +7,7 @@ test.each([
   ['stands still after a seek', STUCK, 3],
   ['stands still without a seek', { ...STUCK, seeksAtMs: [] }, 0],
   ['plays at half speed', { ...STUCK, rate: 0.5 }, 0],
+  ['stands still again after a moment', { ...STUCK, startsAfterMs: 1900, rate: 1, playsForMs: 250 }, 2],
   ['stands still after it has played on', { ...STUCK, rate: 1, playsForMs: 3000 }, 0],
   ['is paused', { ...STUCK, startsAfterMs: 60_000 }, 0],
   ['has just been continued', { ...STUCK, startsAfterMs: 3950, rate: 1 }, 0],

@@ -1,8 +1,10 @@
 import { bufferedUntil } from './bufferedUntil';
 
 const CHECK_MS = 2000;
-/** A film that plays moves at least this far between two checks. */
+/** A film that stands still moves no further than this between two checks. */
 const MIN_STEP_S = 0.1;
+/** After pausing and playing again, a film often moves by up to 0.2 seconds and stands still again. */
+const PLAYS_ON_S = 0.5;
 /**
  * On a slow line, WebKitGTK waits with up to 7 seconds of media, whatever their size. If it is made to play on, the
  * film stutters from then on, as WebKitGTK doesn't wait again.
@@ -27,10 +29,11 @@ export function watchStuckPlayback(element: HTMLMediaElement, signal: AbortSigna
       const before = position;
       position = paused || seeking ? null : currentTime;
       if (position === null || before === null) return;
+      const step = Math.abs(position - before);
       // Once the film has played on, it only stops to wait for media. `buffered` may still show enough, since WebKitGTK
       // estimates it from the file's average bit rate.
-      if (Math.abs(position - before) > MIN_STEP_S) return stop();
-      if (bufferedUntil(buffered, position, false) > position + MIN_AHEAD_S) playAgain();
+      if (step > PLAYS_ON_S) return stop();
+      if (step <= MIN_STEP_S && bufferedUntil(buffered, position, false) > position + MIN_AHEAD_S) playAgain();
     }, CHECK_MS);
   };
   element.addEventListener('seeking', onSeeking, { signal });
