@@ -1,9 +1,12 @@
 import type { Page } from '@playwright/test';
+import { DOUBLE_TAP_MS } from '../../src/platform/input/earlyPresses';
 import { type AccountDevice, backendClient } from '../backend';
+import { disableTimeouts } from '../disableTimeouts';
 import { expect, test, type World } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { sampleTitles, watchPartOf } from '../pages/libraryPage';
-import { press } from '../pages/locators';
+import { centreOf } from '../pages/finger';
+import { card, sampleTitles, watchPartOf } from '../pages/libraryPage';
+import { button, openTab, press } from '../pages/locators';
 import { expectPlaying, offerSources, sourceRow, videoState } from '../pages/playerPage';
 import { planSample, resetSamples } from '../samples';
 
@@ -110,6 +113,8 @@ test('a description with space for only one line fits on the screen', async ({ p
 });
 
 test('a catalogue that fails has no row until it responds, and the others have theirs', async ({ page, world }) => {
+  // Presses that are ignored for a moment stay ignored.
+  await disableTimeouts(page, DOUBLE_TAP_MS);
   await fail(world, '/cinemeta/catalog/series/top');
   await enterAsGuest(page);
   await expect(row(page, 'Popular Movies')).toBeVisible();
@@ -117,6 +122,12 @@ test('a catalogue that fails has no row until it responds, and the others have t
   await expect(row(page, 'Popular TV Shows')).toHaveCount(0);
   await resetSamples(world);
   await expect(row(page, 'Popular TV Shows')).toBeVisible();
+  // The late row has moved the others, so a press may be meant for another title.
+  const { x, y } = await centreOf(card(page, 'The Quiet Machine').first());
+  await page.mouse.click(x, y);
+  await expect(row(page, 'Popular Movies')).toBeVisible();
+  await openTab(page, 'Discover');
+  await expect(button(page, /^Search movies/)).toBeVisible();
 });
 
 test('if no add-on can be reached Home says so, and shows its rows once they are back', async ({ page, world }) => {

@@ -1,5 +1,5 @@
-import { LegendList } from '@legendapp/list/react-native';
-import { type ReactElement, useState } from 'react';
+import { LegendList, type LegendListRef } from '@legendapp/list/react-native';
+import { type ReactElement, useRef, useState } from 'react';
 import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useSettings } from '#/core/settings/SettingsProvider';
@@ -10,6 +10,7 @@ import { PullToRefresh } from '#/ui/controls/PullToRefresh';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { RefreshCw, Users } from '#/ui/icons/icons';
 import { tabBarClearance } from '#/ui/layout/tabBarSize';
+import { useIgnoreEarlyPresses } from '#/ui/layout/useIgnoreEarlyPresses';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { FestiveScope } from '#/ui/winter/FestiveScope';
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
@@ -57,6 +58,9 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
   );
   const clearance = tabBarClearance(insets.bottom);
   const rows = feed.listData.filter((entry) => entry !== 'hero' && (entry !== 'continue' || hasContinue));
+  const list = useRef<LegendListRef>(null);
+  // During the first load, rows move too often to ignore presses each time.
+  useIgnoreEarlyPresses(list, rows, keyOf, isHeroGone || !feed.hasLateRows);
 
   return (
     <FestiveScope>
@@ -64,6 +68,7 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
         <WinterSnow fill scrollY={scrollY} />
         <PullToRefresh refreshing={feed.refreshing} onRefresh={feed.onRefresh} offset={insets.top + 24}>
           <LegendList
+            ref={list}
             {...scrollProps}
             onScroll={onScroll}
             data={rows}

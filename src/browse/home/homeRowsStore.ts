@@ -18,6 +18,8 @@ interface HomeRowsState {
   /** Every row failed to load. */
   loadFailed: boolean;
   refreshing: boolean;
+  /** Rows were missing after the last load. They are retried, and may appear while the user chooses a title. */
+  hasLateRows: boolean;
 }
 
 interface HomeRowsServices {
@@ -43,6 +45,7 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisib
     isLoading: true,
     loadFailed: false,
     refreshing: false,
+    hasLateRows: false,
   }));
   const latest = createLatestRun();
   let rows: readonly CatalogRow[] = [];
@@ -115,7 +118,7 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisib
     const { failed } = await fetchRows(rows);
     if (!isLatest()) return;
     const loadFailed = rows.length === 0 ? addons.hasPullFailed() : failed === rows.length;
-    store.setState({ isLoading: false, loadFailed });
+    store.setState({ isLoading: false, loadFailed, hasLateRows: rows.some(({ key }) => !read.has(key)) });
     failedCount = failed;
     const isEmpty = Object.values(store.getState().items).every((items) => items.length === 0);
     // Schedules a retry. For a guest, nothing else would notice that the connection is back.

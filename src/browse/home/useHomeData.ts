@@ -32,6 +32,8 @@ export interface HomeFeed {
   /** No add-on provides a catalogue. */
   hasNoCatalogs: boolean;
   refreshing: boolean;
+  /** Missing rows may still appear. */
+  hasLateRows: boolean;
   onRefresh(): void;
   retryCatalogs(): void;
   onRowEndReached(rowId: string): void;
@@ -138,6 +140,7 @@ export function useHomeData(ownContinue: readonly ContinueWatchingItem[]): HomeF
     loadFailed: catalogs.loadFailed,
     hasNoCatalogs: rows.length === 0,
     refreshing: catalogs.refreshing,
+    hasLateRows: catalogs.hasLateRows,
     onRefresh: () => {
       retryFailedArt();
       setRefreshes((count) => count + 1);
