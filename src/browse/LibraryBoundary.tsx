@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { StyleSheet } from 'react-native';
 import { noResponseText } from '#/core/requests/apiErrorMessage';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
@@ -21,7 +22,9 @@ export function LibraryBoundary({ children }: { children: ReactNode }) {
   };
   return (
     <ScreenNotice plain icon={WifiOff} text={noResponseText(null)}>
-      <NimboButton label={t('Try again')} busy={isLoading} onPress={retry} />
+      <NimboButton label={t('Try again')} busy={isLoading} onPress={retry} style={styles.retry} />
     </ScreenNotice>
   );
 }
+
+const styles = StyleSheet.create({ retry: { minWidth: 160, marginTop: 8 } });
