@@ -87,21 +87,20 @@ function pausedShows({ history, titles, now }: ReportInput, daysAgo: (at: number
 
 /** The longest time that one title was watched without a long pause. Episodes in a row count together. */
 function longestSitting(parts: readonly { viewing: Viewing; startedAt: number; seconds: number }[]) {
-  const sittings: { mediaId: string; title: string; seconds: number; endedAt: number }[] = [];
+  let longest: { title: string; seconds: number } | null = null;
+  /** By title. */
+  const latest = new Map<string, { seconds: number; endedAt: number }>();
   for (const { viewing, startedAt, seconds } of parts.toSorted((a, b) => a.startedAt - b.startedAt)) {
     const { mediaId, title } = viewing;
-    let sitting = sittings.findLast((one) => one.mediaId === mediaId);
-    if (!sitting || startedAt - sitting.endedAt > MAX_PAUSE_MS) {
-      sitting = { mediaId, title, seconds: 0, endedAt: startedAt };
-      sittings.push(sitting);
-    }
+    const last = latest.get(mediaId);
+    const before = last && startedAt - last.endedAt <= MAX_PAUSE_MS ? last : { seconds: 0, endedAt: startedAt };
     // Devices that play at the same time don't make a sitting longer.
-    const endedAt = Math.max(sitting.endedAt, startedAt + seconds * 1000);
-    sitting.seconds += (endedAt - Math.max(sitting.endedAt, startedAt)) / 1000;
-    sitting.endedAt = endedAt;
+    const endedAt = Math.max(before.endedAt, startedAt + seconds * 1000);
+    const sitting = { seconds: before.seconds + (endedAt - Math.max(before.endedAt, startedAt)) / 1000, endedAt };
+    latest.set(mediaId, sitting);
+    if (sitting.seconds > (longest?.seconds ?? 0)) longest = { title, seconds: sitting.seconds };
   }
-  const [longest] = sittings.toSorted((a, b) => b.seconds - a.seconds);
-  return longest ? { title: longest.title, seconds: longest.seconds } : null;
+  return longest;
 }
 
 /**
