@@ -88,7 +88,7 @@ function pausedShows({ history, titles, now }: ReportInput, daysAgo: (at: number
 /** The longest time that one title was watched without a long pause. Episodes in a row count together. */
 function longestSitting(parts: readonly { viewing: Viewing; startedAt: number; seconds: number }[]) {
   let longest: { title: string; seconds: number } | null = null;
-  /** By title. */
+  /** The last sitting of each title so far. */
   const latest = new Map<string, { seconds: number; endedAt: number }>();
   for (const { viewing, startedAt, seconds } of parts.toSorted((a, b) => a.startedAt - b.startedAt)) {
     const { mediaId, title } = viewing;

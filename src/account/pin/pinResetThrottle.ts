@@ -46,7 +46,7 @@ export function formatPinResetWait(ms: number): string {
 export const tooManyAttemptsText = (waitMs: number): string =>
   t('Too many attempts. Try again in {formatPinResetWait}.', { formatPinResetWait: formatPinResetWait(waitMs) });
 
-/** The text for a request that the backend throttles. Undefined if it doesn't say for how long. */
+/** Says how long to wait if the backend has throttled a request. Undefined if it hasn't, or names no delay. */
 export function throttledText(failure: unknown): string | undefined {
   const isThrottled = failure instanceof RequestFailure && failure.response?.status === 429;
   const seconds = isThrottled ? retryAfterSecondsFrom(failure) : undefined;

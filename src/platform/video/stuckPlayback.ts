@@ -2,8 +2,11 @@ import { bufferedUntil } from './bufferedUntil';
 
 const CHECK_MS = 2000;
 /** A film that stands still moves no further than this between two checks. */
-const MIN_STEP_S = 0.1;
-/** After pausing and playing again, a film often moves by up to 0.2 seconds and stands still again. */
+const STANDS_STILL_S = 0.1;
+/**
+ * A film that has played on moves further than this. After pausing and playing again, it often moves by up to 0.2
+ * seconds and stands still again.
+ */
 const PLAYS_ON_S = 0.5;
 /**
  * On a slow line, WebKitGTK waits with up to 7 seconds of media, whatever their size. If it is made to play on, the
@@ -33,7 +36,7 @@ export function watchStuckPlayback(element: HTMLMediaElement, signal: AbortSigna
       // Once the film has played on, it only stops to wait for media. `buffered` may still show enough, since WebKitGTK
       // estimates it from the file's average bit rate.
       if (step > PLAYS_ON_S) return stop();
-      if (step <= MIN_STEP_S && bufferedUntil(buffered, position, false) > position + MIN_AHEAD_S) playAgain();
+      if (step <= STANDS_STILL_S && bufferedUntil(buffered, position, false) > position + MIN_AHEAD_S) playAgain();
     }, CHECK_MS);
   };
   element.addEventListener('seeking', onSeeking, { signal });
