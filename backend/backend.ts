@@ -176,8 +176,10 @@ export function createBackend({
     userRoutes({ clock, accounts, library, history, dismissals, viewings, profileOf, requireAccount }),
   );
   app.route('/metadata', metadataRoutes(getTitles, clock, requireSession));
+  // Only beside the samples: with real titles, people would take the simulated trackers for the real ones.
+  const isOffered = Boolean(samplesUrl);
   for (const kind of TRACKERS) {
-    const tracker = createTracker(kind, { store, clock, getTitles, history, library });
+    const tracker = createTracker(kind, { isOffered, store, clock, getTitles, history, library });
     app.route(`/${kind.id}`, trackerRoutes(tracker, profileOf, createGetOwnOrigin(publicUrl), requireAccount));
     app.route(`/sites/${kind.id}`, trackerSite(tracker));
   }

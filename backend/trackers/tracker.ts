@@ -34,6 +34,8 @@ interface Request {
 }
 
 interface TrackerServices {
+  /** If false, profiles seem unlinked, even if they were linked before. */
+  isOffered: boolean;
   store: Store;
   clock: Clock;
   getTitles: GetTitles;
@@ -51,14 +53,15 @@ const FIRST_IMPORT_MS = 3000;
 export type Tracker = ReturnType<typeof createTracker>;
 
 /** A simulated watch tracker. Each linked profile gets its own sample account, which is deleted with the link. */
-export function createTracker(kind: TrackerKind, { store, clock, getTitles, history, library }: TrackerServices) {
+export function createTracker(kind: TrackerKind, services: TrackerServices) {
+  const { isOffered, store, clock, getTitles, history, library } = services;
   const links = store.table<Link>(`${kind.id}Links`);
   const entries = store.table<TrackerEntry>(`${kind.id}Entries`);
   const playbacks = store.table<WatchedElsewhere>(`${kind.id}Playbacks`);
   /** Pending approvals, by the code or token that the tracker's page receives. */
   const requests = new Map<string, Request>();
 
-  const link = (profileId: string) => links.get(profileId, 'link');
+  const link = (profileId: string) => (isOffered ? links.get(profileId, 'link') : undefined);
   const linked = (profileId: string) => {
     const found = link(profileId);
     if (!found) throw httpError(400, kind.id === 'simkl' ? 'simklIsNotConnected' : 'pindleIsNotConnected');
@@ -146,6 +149,7 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
 
   return {
     kind,
+    isOffered,
     link,
     linked,
     sync,

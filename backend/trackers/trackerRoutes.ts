@@ -62,7 +62,7 @@ export function trackerRoutes(
       entries.filter((entry) => entry.type === type && (entry.lastWatchedAt !== null) === isSeen).length;
     const seen = tracker.watched(profileId);
     return respond(context, {
-      configured: true,
+      configured: tracker.isOffered,
       clientId: null,
       browserOAuthAvailable: true,
       connected: link !== undefined,

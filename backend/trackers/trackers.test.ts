@@ -4,6 +4,7 @@ import { libraryResponse } from '../../samples/libraryResponse';
 import { serve } from '../../server/serve';
 import { type AccountDevice, backendClient } from '../../tests/backend';
 import { createBackend } from '../backend';
+import { startTestBackend } from '../testBackend';
 
 const samples = await serve(
   new Hono().get('/library.json', (context) => context.json(libraryResponse('http://samples', Date.now()))),
@@ -17,8 +18,8 @@ afterAll(() => {
   server.close();
 });
 
-const approve = (tracker: string, code: string) =>
-  fetch(`${address}/sites/${tracker}/approve`, {
+const approve = (tracker: string, code: string, backend = address) =>
+  fetch(`${backend}/sites/${tracker}/approve`, {
     method: 'POST',
     body: new URLSearchParams({ code, username: 'ann' }),
   });
@@ -57,6 +58,15 @@ test('a tracker is linked by a code and imports its history, which is removed wi
   expect(await history()).toEqual([]);
   expect((await read(phone, '/simkl/library')).connected).toBe(false);
   await client.reset();
+});
+
+test('without the samples, no tracker is offered, and no profile seems linked', async () => {
+  const { address, client } = await startTestBackend();
+  const phone = await client.createAccount();
+  const { userCode } = (await phone.request('POST', '/simkl/pin/start')).data;
+  expect((await approve('simkl', userCode, address)).status).toBe(200);
+  expect(await read(phone, '/simkl/status')).toMatchObject({ configured: false, connected: false });
+  expect(await read(phone, '/simkl/library')).toMatchObject({ connected: false, items: [] });
 });
 
 test('a profile can request only a limited number of codes', async () => {
