@@ -76,6 +76,16 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
   if (isWaiting || (isChecking && rows.length === 0) || (isLinked && tracker.isLoading && tracker.items.length === 0)) {
     return <LibraryRowsSkeleton label={t('Loading your {name} library', { name })} />;
   }
+  if (status && !status.configured) {
+    return (
+      <ScreenNotice
+        plain
+        icon={Film}
+        title={t('Not available yet')}
+        text={t('This tracker cannot be connected right now. Try again later.')}
+      />
+    );
+  }
   if (!isLinked) {
     const isPaused = (tracker.library ?? status)?.connected;
     return (
