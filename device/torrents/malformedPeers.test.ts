@@ -58,6 +58,7 @@ async function meet(hash: string, messages: string[]) {
 test.each([
   ['a message without its number', '\x04'],
   ['an empty extension message', '\x14\x01'],
+  ['a message of 2 MB', ' '.repeat(2e6)],
 ])('a peer that sends %s is dropped, and the search goes on', async (_what, message) => {
   const { socket, phase } = await meet(randomBytes(20).toString('hex'), [message]);
   await expect.poll(() => socket.destroyed).toBe(true);

@@ -14,6 +14,8 @@ const SLICE_BYTES = 512 * 1024;
 const PERMANENT_WINDOWS = 2;
 /** The engine's time to parse the list of files grows with the square of their number, and blocks the companion. */
 const MAX_FILES = 5000;
+/** Many times the longest message of normal peers. The engine's time to read one grows with the square of its length. */
+const MAX_MESSAGE_BYTES = 1024 ** 2;
 const FILM = /\.(mkv|mp4|m4v|avi|mov|wmv|ts|m2ts|webm|mpe?g)$/i;
 
 interface StreamOptions {
@@ -285,9 +287,13 @@ export class TorrentStream {
   }
 }
 
-/** Disconnects a peer that sends a malformed message, since the engine throws an uncaught error on it. */
+/** Disconnects a peer that sends too long a message, or a malformed one, on which the engine throws an uncaught error. */
 function dropIfMalformed(wire: Wire): void {
-  const read = wire._onMessage;
+  const { _onMessageLength: readLength, _onMessage: read } = wire;
+  wire._onMessageLength = (length) => {
+    if (length.readUInt32BE() > MAX_MESSAGE_BYTES) wire.destroy();
+    else readLength.call(wire, length);
+  };
   wire._onMessage = (message) => {
     try {
       read.call(wire, message);

@@ -38,6 +38,7 @@ declare module 'webtorrent' {
     lt_donthave?: { donthave(index: number): void };
     /** `setMetadata` gets what the peer has sent. Returns false if it isn't the torrent's. */
     ut_metadata: { setMetadata(metadata: Buffer): boolean };
+    _onMessageLength(length: Buffer): void;
     _onMessage(message: Buffer): void;
     keepAlive(): void;
     destroy(): void;
