@@ -161,13 +161,16 @@ test.each<[string, (p2p: ReturnType<typeof setUp>) => unknown, string[]]>([
   expect([[...p2p.world.open], p2p.notices]).toEqual([stillOpen, []]);
 });
 
-test('torrents without peers are remembered, and reported once without their names', async () => {
+test('torrents without peers are remembered until they play, and reported once without their names', async () => {
   const { service, pick, world, report } = setUp();
   world.statuses = { [A]: { verdict: 'no_sharers', peers_seen: 1.5 }, [B]: { verdict: 'no_sharers' } };
   for (const infoHash of [A, B]) await pick.prepare({ infoHash });
   expect(wasNoSharers(service.store.getState(), { url: `magnet:?xt=urn:btih:${B}` })).toBe(true);
   const context = 'src=p2p peers=-1 seen=2 trackers=-1/-1 ready_ms=-1 verdict=no_sharers';
   expect(report.mock.calls).toEqual([[{ errorType: 'p2p_info', message: 'no_sharers', stage: 'p2p', context }]]);
+  world.statuses[A] = READY;
+  await pick.prepare({ infoHash: A });
+  expect(service.store.getState().noSharers).toEqual([B]);
 });
 
 test("a season's torrent without a file number is opened with the episode's id", async () => {

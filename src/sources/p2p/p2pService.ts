@@ -199,6 +199,7 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
       const { url } = outcome;
       addSecretBases([/^https?:\/\/[^/]+/i.exec(url)?.[0]]);
       reportOnce('ready', outcome.status);
+      setState(({ noSharers }) => ({ noSharers: noSharers.filter((hash) => hash !== source.infoHash) }));
       playing = { url: knownAs ?? url, openUrl: url, stream, token: { cancelled: false } };
     } else if (outcome.kind === 'no-sharers') {
       reportOnce('no_sharers', outcome.status);
