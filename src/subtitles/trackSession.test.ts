@@ -473,7 +473,8 @@ test('a saved audio description is restored, but not replaced by a commentary', 
   expect([
     selectedFrom('eng', 'eng Commentary', 'eng Audio description'),
     selectedFrom('eng', 'eng Commentary'),
-  ]).toEqual(['2', '0']);
+    selectedFrom('jpn', 'eng Commentary'),
+  ]).toEqual(['2', '0', null]);
 });
 
 test('the offset of an automatic choice is kept for its file, but not the choice itself', () => {

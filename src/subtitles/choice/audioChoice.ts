@@ -51,7 +51,7 @@ export function audioForTracks(
   const saved = (choice.pending === 'restore' && choice.saved) || '';
   // Audio descriptions count as commentary. Such a track is only restored if it has the title of the saved one.
   const isWanted = ({ title }: PlayerAudioTrack) => !isCommentary(title) || title === recall(saved).title;
-  const restored = findSavedTrack(tracks, saved.replace(/^audio:/, ''), () => recall(saved), isWanted);
+  const restored = findSavedTrack(tracks.filter(isWanted), saved.replace(/^audio:/, ''), () => recall(saved));
   if (restored) return withViewerAudio(choice, restored.id);
   return { ...choice, id: autoSelectAudioTrack(tracks, language) ?? choice.id, pending: null };
 }
