@@ -42,7 +42,7 @@ function ConnectionPill() {
 function HomeContent() {
   const { isTablet } = useResponsiveLayout();
   const continueFeed = useContinueFeed();
-  const feed = useHomeData(continueFeed.entries);
+  const feed = useHomeData(continueFeed);
   const hasNothingToShow =
     feed.featuredItems.length === 0 && continueFeed.entries.length === 0 && !hasRows(feed.listData);
 

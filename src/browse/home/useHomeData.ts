@@ -10,10 +10,12 @@ import type { HomeRow } from '#/cards/rows/homeRow';
 import { backendOnline } from '#/core/requests/backendOnline';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { storage } from '#/core/storage';
-import { type ContinueWatchingItem, excludeListed } from '#/library/continue/continueWatchingList';
+import { excludeListed, excludeSettled } from '#/library/continue/continueWatchingList';
+import { useLibrary } from '#/library/LibraryProvider';
 import { useMediaServerHomeRows } from '#/mediaservers/home/useMediaServerHomeRows';
 import { ScreenVisibilityContext, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { useAllowedTitles, useProfileKey } from '../useAllowedTitles';
+import type { ContinueFeed } from './continue/useContinueFeed';
 import type { EnrichEntries } from './hero/enrichCache';
 import { createHeroEnrichment, imdbIdsOf } from './hero/heroEnrichment';
 import { catalogHomeRows, featuredItems, type HomeListEntry, homeListData, type RowItems } from './homeFeed';
@@ -95,7 +97,9 @@ function useHeroEnrichment(items: readonly CatalogItem[]) {
 }
 
 /** Media servers don't filter for kids, so their titles are checked like the library's. */
-function useServerRows(refreshes: number, ownContinue: readonly ContinueWatchingItem[]): HomeRow[] {
+function useServerRows(refreshes: number, { entries, episodeSignals }: ContinueFeed): HomeRow[] {
+  const history = useLibrary((state) => state.history);
+  const dismissals = useLibrary((state) => state.cwDismissals);
   const rows = useMediaServerHomeRows(refreshes);
   const titles = rows.flatMap(({ items, continueItems = [] }) => [
     ...items.map(({ id, type }) => ({ imdbId: id, type })),
@@ -106,18 +110,17 @@ function useServerRows(refreshes: number, ownContinue: readonly ContinueWatching
     ...row,
     items: items.filter(({ id }) => allowed.has(id)),
     ...(continueItems && {
-      continueItems: excludeListed(
-        continueItems.filter(({ imdbId }) => allowed.has(imdbId)),
-        ownContinue,
+      continueItems: excludeListed(excludeSettled(continueItems, history, episodeSignals, dismissals), entries).filter(
+        ({ imdbId }) => allowed.has(imdbId),
       ),
     }),
   }));
 }
 
 /** Everything on Home except the continue-watching row. */
-export function useHomeData(ownContinue: readonly ContinueWatchingItem[]): HomeFeed {
+export function useHomeData(continueFeed: ContinueFeed): HomeFeed {
   const [refreshes, setRefreshes] = useState(0);
-  const serverRows = useServerRows(refreshes, ownContinue);
+  const serverRows = useServerRows(refreshes, continueFeed);
   const catalogs = useCatalogRows();
   const { rows, items } = catalogs;
   const homeRowOrder = migrateRowIds(

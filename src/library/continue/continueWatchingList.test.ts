@@ -7,6 +7,7 @@ import {
   type ContinueWatchingItem,
   dedupeContinueWatching,
   excludeListed,
+  excludeSettled,
   filterTrackerContinueWatching,
   libraryInProgress,
 } from './continueWatchingList';
@@ -110,6 +111,28 @@ test('Home omits trackers that are switched off, the Library omits next episodes
 test('the media servers row omits films and episodes that Continue Watching has, but not other episodes', () => {
   const ofServers = [row('tt1', 1), next('tt7'), left(6, 2), left(7, 3)];
   expect(excludeListed(ofServers, [row('tt1', 9, { season: 1, episode: 1 }), next('tt7')])).toEqual([left(7, 3)]);
+});
+
+const undated = (episode: number) => ({ ...next('tt7'), watchedAt: isoTime(0), episode, nextEpisode: episode });
+
+test.each<[string, ContinueWatchingItem, HistoryItem[], number]>([
+  ['a film before its dismissal', row('tt1', 5), [], 0],
+  ['a film after its dismissal', row('tt1', 3), [], 1],
+  ['a film without a date, as from Emby', { ...row('tt1', 5), watchedAt: isoTime(0) }, [], 1],
+  ['another film', row('tt2', 5), [], 1],
+  ['any episode before the dismissal of its series', left(5, 5), [seen(6, 6)], 0],
+  ['an episode after the dismissal of its series', left(5, 3), [seen(5, 6)], 1],
+  ['the next episode that was dismissed', undated(6), [seen(5, 5)], 0],
+  ['an episode that the profile saw elsewhere', undated(5), [seen(5, 5)], 0],
+  ['a later next episode', undated(7), [seen(5, 5)], 1],
+  ['the next episode of a series that was only played there since', undated(6), [], 1],
+  ['a film that was finished since', row('tt2', 5), [row('tt2', 2, { progress: 100 })], 0],
+  ['a film that was finished before', row('tt2', 5), [row('tt2', 6, { progress: 100 })], 1],
+  ['a film that was left since', row('tt2', 5), [row('tt2', 2)], 1],
+])('the media servers row, after tt1 and tt7 were dismissed: %s', (_, entry, history, count) => {
+  const summary = buildEpisodeAvailabilitySummary('tt7', videos, history, { now: new Date(NOW) });
+  const dismissals = ['tt1', 'tt7'].map((imdbId) => ({ imdbId, dismissedAt: ago(4) }));
+  expect(excludeSettled([entry], history, { tt7: summary }, dismissals)).toHaveLength(count);
 });
 
 test.each<[string, ContinueWatchingItem[], number]>([

@@ -1,7 +1,12 @@
 import { parseNumber } from '#/core/values/numbers';
 import { isoTime, newestFirst, parseTime } from '#/core/values/times';
 import type { EpisodeAvailabilitySummary } from '../episodes/episodeAvailability';
-import { type CwDismissal, isDismissalInForce, newestActivityByTitle } from '../history/continueWatchingDismissals';
+import {
+  type CwDismissal,
+  isDismissalInForce,
+  isDismissedSince,
+  newestActivityByTitle,
+} from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import {
   calculateProgressPercent,
@@ -26,6 +31,8 @@ export interface ContinueWatchingItem extends HistoryItem {
   nextEpisode?: number;
   /** ISO time by which the list is sorted. The default is `watchedAt`. */
   sortAt?: string;
+  /** The linked media server that the entry comes from. */
+  serverEntryId?: string;
 }
 
 type Entries = readonly ContinueWatchingItem[];
@@ -155,4 +162,28 @@ export function excludeListed(ofServers: Entries, own: Entries): Entries {
     entry.type === 'series' ? historyItemKey({ imdbId: entry.imdbId, ...episodeToOpen(entry) }) : entry.imdbId;
   const ownKeys = new Set(own.map(keyOf));
   return dedupeContinueWatching(ofServers.filter((entry) => !ownKeys.has(keyOf(entry))));
+}
+
+/**
+ * Omits the media servers' entries that the profile dismissed or finished after the server last played them. Servers
+ * don't date next episodes: one that comes after the profile's own next episode shows that the series was continued.
+ */
+export function excludeSettled(
+  ofServers: Entries,
+  history: readonly HistoryItem[],
+  summaries: Summaries,
+  dismissals: readonly CwDismissal[],
+): Entries {
+  return ofServers.filter((entry) => {
+    if (entry.isNextUp) {
+      const ownNext = summaries[entry.imdbId]?.nextEpisode;
+      return !ownNext || isLaterEpisode(episodeToOpen(entry), ownNext) || !isDismissedSince(dismissals, entry);
+    }
+    const playedAt = parseTime(entry.watchedAt);
+    // Emby doesn't date titles in progress either.
+    if (!playedAt) return true;
+    const isFinishedSince = (row: HistoryItem) =>
+      historyItemKey(row) === historyItemKey(entry) && isWatchedRow(row) && (parseTime(row.watchedAt) ?? 0) >= playedAt;
+    return !isDismissedSince(dismissals, entry) && !history.some(isFinishedSince);
+  });
 }
