@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { HistoryItem } from '#/library/history/historyItem';
+import { savedAudioChoice } from '#/library/history/historyProgressRules';
 import { playingTitle, routeIdentity } from './playerRoute';
-import { sourceOfRoute } from './playerSource';
+import { sourceOfConversion, sourceOfRoute } from './playerSource';
 
 const uri = 'https://host.test/film.mp4';
 
@@ -47,13 +49,28 @@ test.each([
   }
 });
 
-test('an episode starts with its own audio choice, or else with the last one of its series', () => {
-  const audioOf = (lastTime?: HistoryItem) =>
-    sourceOfRoute({ uri }, () => null, lastTime, 'audio:fr').tracks.audioTrackId;
-  const row = { imdbId: 'tt1', watchedAt: '' };
-  expect([audioOf({ ...row, audioTrackId: 'audio:en' }), audioOf(row), audioOf()]).toEqual([
-    'audio:en',
-    'audio:fr',
-    'audio:fr',
-  ]);
+test("an episode has its own audio choice, or else the last one of its series if it isn't resumed", () => {
+  const row = (episode: number, rest: Partial<HistoryItem> = {}): HistoryItem => ({
+    ...{ imdbId: 'tt1', season: 1, episode, watchedAt: '' },
+    ...rest,
+  });
+  const history = [
+    row(2, { currentTime: 25 }),
+    row(3, { audioTrackId: 'audio:fr' }),
+    row(1, { audioTrackId: 'audio:en', currentTime: 25 }),
+  ];
+  const audioOf = (episode: number) => savedAudioChoice(history, row(episode));
+  expect([1, 2, 4].map(audioOf)).toEqual(['audio:en', undefined, 'audio:fr']);
+});
+
+test.each([
+  ['another audio track', 1, 'audio:fre'],
+  ['another subtitle only', 2, 'audio:eng'],
+  ['the default tracks, after direct play failed', undefined, 'audio:eng'],
+])('a conversion with %s keeps the audio that the viewer chose last', (_case, audioStreamIndex, audioTrackId) => {
+  const audioStreams = [{ index: 2, label: 'French', language: 'fre' }];
+  const ref = { audioStreams, audioStreamIndex: 2 } as ServerPlayRef;
+  const source = sourceOfRoute({ uri, mediaServer: { ...ref, audioStreamIndex } }, () => null);
+  const converted = sourceOfConversion(source, { url: uri, headers: {}, ref }, 0, { audioTrackId: 'audio:eng' });
+  expect(converted.tracks).toEqual({ audioTrackId });
 });

@@ -46,15 +46,15 @@ function isOtherFile(route: PlayerRouteParams, lastTime: HistoryItem): boolean {
 
 /**
  * Subtitle and audio choices to start with. If the route has none, they are read from the history, so that the next
- * save keeps them. An episode without an audio choice starts with the last one made for its series.
+ * save keeps them.
  */
-function tracksOfRoute(route: PlayerRouteParams, lastTime?: HistoryItem, seriesAudio?: string): SavedTrackChoices {
+function tracksOfRoute(route: PlayerRouteParams, lastTime?: HistoryItem, lastAudio?: string): SavedTrackChoices {
   const { initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = route;
   const subtitleOffset = initialSubtitleId ? initialSubtitleOffset : lastTime?.subtitleOffset;
   return omitNullish({
     subtitleId: initialSubtitleId ?? lastTime?.subtitleId,
     subtitleOffset: lastTime && isOtherFile(route, lastTime) ? undefined : subtitleOffset,
-    audioTrackId: initialAudioTrackId ?? lastTime?.audioTrackId ?? seriesAudio,
+    audioTrackId: initialAudioTrackId ?? lastAudio,
   });
 }
 
@@ -63,7 +63,7 @@ export function sourceOfRoute(
   route: PlayerRouteParams,
   cachedHeaders: () => Headers | null,
   lastTime?: HistoryItem,
-  seriesAudio?: string,
+  lastAudio?: string,
 ): CurrentSource {
   const { headers, responseHeaders } = route.headers || route.responseHeaders ? route : (cachedHeaders() ?? route);
   return {
@@ -80,7 +80,7 @@ export function sourceOfRoute(
     preferredEngine: route.preferredEngine,
     mediaServer: route.mediaServer,
     resumeTime: route.resumeTime,
-    tracks: tracksOfRoute(route, lastTime, seriesAudio),
+    tracks: tracksOfRoute(route, lastTime, lastAudio),
     appPick: route.sourcePick?.byViewer === false,
     isSwitch: false,
   };
@@ -121,8 +121,15 @@ export function sourceOfConversion(
   position: number,
   chosen: SavedTrackChoices,
 ): CurrentSource {
+  const tracks = { ...chosen };
   // A burned-in subtitle replaces the one rendered by the player.
-  const tracks = ref.subtitleStreamIndex === undefined ? chosen : { ...chosen, subtitleId: 'off' };
+  if (ref.subtitleStreamIndex !== undefined) tracks.subtitleId = 'off';
+  // Only a conversion has this index. A different one means that the viewer chose another audio track.
+  const before = source.mediaServer?.audioStreamIndex;
+  const audio = ref.audioStreams.find(({ index }) => index === ref.audioStreamIndex);
+  if (audio && before !== undefined && before !== audio.index) {
+    tracks.audioTrackId = `audio:${audio.language ?? audio.label}`;
+  }
   const resumeTime = position > 0 ? position : undefined;
   return { ...source, uri, headers, videoType: 'hls', mediaServer: ref, resumeTime, tracks, isSwitch: true };
 }

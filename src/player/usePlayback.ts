@@ -4,6 +4,7 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { useStableCallback } from '#/cards/useStableCallback';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
+import { savedAudioChoice } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { stopActiveServerPlay } from '#/mediaservers/play/serverPlay';
 import { useMediaServerReporting } from '#/mediaservers/play/useMediaServerReporting';
@@ -49,10 +50,9 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
   });
   const [{ source, session }, setPlaying] = useState(() => {
     const cachedHeaders = () => cachedHeadersForUrl(profileId, contentId, season, episode, route.uri);
-    // The last saved row is first.
-    const { history } = library.getState();
-    const lastChoice = history.find((row) => row.imdbId === identity.trackingId && row.audioTrackId);
-    return withSession(sourceOfRoute(route, cachedHeaders, lastTime, lastChoice?.audioTrackId));
+    const title = { imdbId: identity.trackingId ?? '', season, episode };
+    const lastAudio = savedAudioChoice(library.getState().history, title);
+    return withSession(sourceOfRoute(route, cachedHeaders, lastTime, lastAudio));
   });
   const creditsSegmentsRef = useRef<SkipSegments>([]);
 

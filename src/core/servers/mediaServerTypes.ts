@@ -30,7 +30,7 @@ export interface ServerPlayRef {
   method: 'direct' | 'transcode';
   /** Text subtitles that the server offers as separate files. */
   subtitles: { url: string; language: string | null; title: string | null; isForced: boolean }[];
-  audioStreams: { index: number; label: string }[];
+  audioStreams: { index: number; label: string; language: string | null }[];
   /** Image subtitles. Only a transcode can show them. */
   imageSubtitleStreams: { index: number; label: string; language: string | null }[];
   /** For direct play: the audio stream to request if a transcode becomes necessary. Undefined for the default one. */

@@ -1,5 +1,5 @@
 import { clamp, parseNumber } from '#/core/values/numbers';
-import type { HistoryItem } from './historyItem';
+import { type HistoryItem, historyItemKey } from './historyItem';
 import { isWatchedRow } from './watchedRule';
 import { WATCHED_RATIO } from './watchedThreshold';
 
@@ -101,6 +101,20 @@ export function isLaterEpisode(a: EpisodeNumbers, b: EpisodeNumbers): boolean {
 export function resumeSecondsFor(row: HistoryItem | null | undefined): number | undefined {
   if (!row || !isWatchedRow(row)) return row?.currentTime;
   return isWithin(positionShare(row)) ? row.currentTime : undefined;
+}
+
+/**
+ * The audio track chosen for this film or episode, or else the last one chosen for its series. An episode that is
+ * resumed doesn't take over what was chosen for others in the meantime.
+ */
+export function savedAudioChoice(
+  history: readonly HistoryItem[],
+  title: Pick<HistoryItem, 'imdbId' | 'season' | 'episode'>,
+): string | undefined {
+  const own = history.find((row) => historyItemKey(row) === historyItemKey(title));
+  if (own?.audioTrackId || resumeSecondsFor(own)) return own?.audioTrackId;
+  // The last saved row is first.
+  return history.find(({ imdbId, audioTrackId }) => imdbId === title.imdbId && audioTrackId)?.audioTrackId;
 }
 
 export function isPlaceholderLength(duration: number, reference: number | undefined): boolean {

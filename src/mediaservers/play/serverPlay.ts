@@ -5,7 +5,7 @@ import type { MediaServerClient } from '../client/mediaServerClient';
 import { progressEvents } from '../progressEvents';
 import { clientForEntry } from '../registry/mediaServerRegistry';
 import { serverResumeSeconds } from '../rules/serverItems';
-import { serverStreamOptions } from './streamOptions';
+import { preferredAudioIndex, type ServerStreamOption, serverStreamOptions } from './streamOptions';
 
 /** A conversion that renders no frame within this time counts as failed. */
 export const SERVER_CONVERSION_START_MS = 15_000;
@@ -42,7 +42,7 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
     if (ref.method === 'transcode') await client?.stopEncoding(ref.playSessionId).catch(() => {});
   }
 
-  return {
+  const plays = {
     clientOf,
     finished,
 
@@ -97,6 +97,20 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
     },
 
     /**
+     * The stream with the audio that the viewer chose last, such as "audio:fre". A converted stream has only one audio
+     * track, so another one is requested.
+     */
+    async withSavedAudio(option: ServerStreamOption, saved: string | undefined): Promise<ServerStreamOption> {
+      const { mediaServer: ref } = option;
+      const { audioStreams, audioStreamIndex: defaultAudioIndex = null } = ref;
+      const audio = preferredAudioIndex({ audioStreams, defaultAudioIndex }, saved?.replace(/^audio:/, ''));
+      if (audio === undefined) return option;
+      if (ref.method === 'direct') return { ...option, mediaServer: { ...ref, preferredAudioIndex: audio } };
+      const converted = await plays.convertedPlay(ref, { startMs: 0, audio });
+      return converted ? { ...option, url: converted.url, mediaServer: converted.ref } : option;
+    },
+
+    /**
      * Returns the server's resume position in whole seconds, or null if this device played the item later. Waits two
      * seconds at most.
      */
@@ -105,7 +119,8 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
       return serverResumeSeconds((await withinBudget(asked, RESUME_WAIT_MS, clock))?.UserData, local);
     },
   };
+  return plays;
 }
 
 export const serverPlays = createServerPlays(clientForEntry, systemClock);
-export const { stopActiveServerPlay, serverResumeFor } = serverPlays;
+export const { stopActiveServerPlay, serverResumeFor, withSavedAudio } = serverPlays;

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
+import { systemClock } from '#/core/clock';
 import { createMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { createStorage } from '#/core/storage';
@@ -14,6 +15,7 @@ import { SAMPLE_PASSWORD, type Switches } from '../../../samples/servers/state';
 import { directHttp } from '../../../tests/support/directHttp';
 import { DIRECT_PLAY_PROFILE } from '../client/deviceProfile';
 import { createMediaServerRegistry } from '../registry/mediaServerRegistry';
+import { createServerPlays } from './serverPlay';
 import { streamOptionsOfItem } from './serverSources';
 
 // Tests how the app copes with settings that a server's owner may choose. The sample server behaves like the real ones.
@@ -62,25 +64,33 @@ test('approving a code while Quick Connect is off does not end the sign-in', asy
 });
 
 test.each([
-  [undefined, 2],
-  ['fr', 2],
-  ['en', 1],
-])('with the audio language %s, a conversion has audio track %i and no burned-in subtitle', async (language, audio) => {
-  const switches = { usualVoice: 'fre', showsPictureSubtitle: true, canPlayDirectly: false } as const;
-  const { entry, client } = await link(switches);
-  const { id } = await turn<{ id: string }>('item', { name: 'Neon Harbor' });
-  const [option] = (await streamOptionsOfItem(client, entry, id, language)).options;
-  expect(option?.mediaServer).toMatchObject({ method: 'transcode', audioStreamIndex: audio });
-  expect(option?.mediaServer).not.toHaveProperty('subtitleStreamIndex');
-  const asked = new URL(option!.url).searchParams;
-  expect([asked.get('AudioStreamIndex'), asked.get('SubtitleStreamIndex')]).toEqual([String(audio), null]);
-});
+  [undefined, undefined, 2],
+  ['fr', undefined, 2],
+  ['en', undefined, 1],
+  ['fr', 'audio:eng', 1],
+  ['en', 'audio:jpn', 1],
+])(
+  'with audio in %s, and %s chosen last, a conversion has audio track %i and no subtitle',
+  async (language, saved, audio) => {
+    const switches = { usualVoice: 'fre', showsPictureSubtitle: true, canPlayDirectly: false } as const;
+    const { entry, client } = await link(switches);
+    const { id } = await turn<{ id: string }>('item', { name: 'Neon Harbor' });
+    const [offered] = (await streamOptionsOfItem(client, entry, id, language)).options;
+    const option = await createServerPlays(async () => client, systemClock).withSavedAudio(offered!, saved);
+    expect(option.mediaServer).toMatchObject({ method: 'transcode', audioStreamIndex: audio });
+    expect(option.mediaServer).not.toHaveProperty('subtitleStreamIndex');
+    const asked = new URL(option.url).searchParams;
+    expect([asked.get('AudioStreamIndex'), asked.get('SubtitleStreamIndex')]).toEqual([String(audio), null]);
+  },
+);
 
 test('an unconverted file has the preferred audio track, in case it has to be converted later', async () => {
   const { entry, client } = await link({ usualVoice: 'fre' });
   const { id } = await turn<{ id: string }>('item', { name: 'Neon Harbor' });
   const [option] = (await streamOptionsOfItem(client, entry, id, 'en')).options;
   expect(option?.mediaServer).toMatchObject({ method: 'direct', preferredAudioIndex: 1 });
+  const { withSavedAudio } = createServerPlays(async () => client, systemClock);
+  expect((await withSavedAudio(option!, 'audio:fre')).mediaServer).toMatchObject({ preferredAudioIndex: 2 });
 });
 
 test('films and series are listed even if the server groups them into collections', async () => {

@@ -17,11 +17,14 @@ const mayHaveCaptions = ({ tech, container }: ServerMediaSource) =>
   /\bMPEG2VIDEO\b/.test(tech) || (/\bH264\b/.test(tech) && /^(mpeg)?ts$/i.test(container ?? ''));
 
 /** The first audio track in the preferred language. Undefined if that is the server's default anyway. */
-export function preferredAudioIndex(source: ServerMediaSource, language: string | undefined): number | undefined {
+export function preferredAudioIndex(
+  source: Pick<ServerPlayRef, 'audioStreams'> & Pick<ServerMediaSource, 'defaultAudioIndex'>,
+  language: string | undefined,
+): number | undefined {
   const wanted = canonicalSubtitleLanguage(language);
   if (!wanted) return undefined;
   const index = source.audioStreams.find(
-    ({ language: spoken, label }) => canonicalSubtitleLanguage(spoken) === wanted && !isCommentary(label),
+    ({ language: spoken, label }) => canonicalSubtitleLanguage(spoken ?? label) === wanted && !isCommentary(label),
   )?.index;
   return index === source.defaultAudioIndex ? undefined : index;
 }
@@ -49,12 +52,8 @@ export function serverStreamOptions(
       serverName: entry.name,
       method: isDirect ? 'direct' : 'transcode',
       subtitles: isDirect ? source.subtitles : source.textSubtitlesWhenConverted,
-      audioStreams: source.audioStreams.map(({ index, label }) => ({ index, label })),
-      imageSubtitleStreams: source.imageSubtitleStreams.map(({ index, label, language }) => ({
-        index,
-        label,
-        language,
-      })),
+      audioStreams: source.audioStreams,
+      imageSubtitleStreams: source.imageSubtitleStreams,
       ...(isDirect && omitNullish({ preferredAudioIndex: preferredAudioIndex(source, language) })),
       ...(!isDirect && source.defaultAudioIndex !== null && { audioStreamIndex: source.defaultAudioIndex }),
       ...(!isDirect && mayHaveCaptions(source) && { mayHaveCaptions: true }),

@@ -27,7 +27,7 @@ const tracks: PanelTracks = {
 
 const conversion = {
   method: 'transcode',
-  audioStreams: [1, 2].map((index) => ({ index, label: `Sound ${index}` })),
+  audioStreams: [1, 2].map((index) => ({ index, label: `Sound ${index}`, language: null })),
   imageSubtitleStreams: [{ index: 5, label: 'Pictures', language: null }],
   audioStreamIndex: 2,
   subtitleStreamIndex: 5,
@@ -58,7 +58,7 @@ test('a transcoded stream determines the selected tracks, if it offers a choice'
     'server-audio:2',
     'server-sub:5',
   ]);
-  const plain = { ...conversion, audioStreams: [{ index: 1, label: 'Only' }], subtitleStreamIndex: undefined };
+  const plain = { ...conversion, audioStreams: conversion.audioStreams.slice(1), subtitleStreamIndex: undefined };
   expect([audioListProps(tracks, plain).selected, selectedSubtitleKey(tracks, plain)]).toEqual(['0', 'embedded:2']);
 });
 

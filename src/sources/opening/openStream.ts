@@ -20,6 +20,8 @@ export interface OpenStreamServices {
   prepareP2p: P2pPick['prepare'];
   /** Ends the previous playback from a media server, and resolves to the server's resume position for `ref`. */
   serverResumePoint(ref: ServerPlayRef, local: HistoryItem | undefined): Promise<number | null>;
+  /** The same stream with the audio that the viewer chose last for this title. */
+  withSavedAudio(option: ServerStreamOption, params: StreamsRouteParams): Promise<ServerStreamOption>;
   playVideoSiteId(id: string): Promise<boolean>;
   openLink(address: string): Promise<void>;
   showNotice: ShowNotice;
@@ -61,7 +63,8 @@ export async function openStream(request: OpenRequest, services: OpenStreamServi
     return { kind: 'ended' };
   }
 
-  let stream = row;
+  const ofServer = 'mediaServer' in row ? await services.withSavedAudio(row, params) : undefined;
+  let stream: AddonStream = ofServer ?? row;
   if (kind === 'magnet') {
     const prepared = await services.prepareP2p(row, { quiet });
     if (prepared.kind !== 'play') {
@@ -86,7 +89,7 @@ export async function openStream(request: OpenRequest, services: OpenStreamServi
     });
     return { kind: 'ended' };
   }
-  const mediaServer = 'mediaServer' in row ? row.mediaServer : undefined;
+  const mediaServer = ofServer?.mediaServer;
   const serverPoint = mediaServer && (await services.serverResumePoint(mediaServer, historyRow));
   // Ignores the server's resume position until the title has been watched further.
   const startsOver = params.launch?.kind === 'startOver' || params.launch?.kind === 'nextEpisode';

@@ -4,8 +4,9 @@ import { useProfilesStore } from '#/account/ProfileProvider';
 import { backendOnline } from '#/core/requests/backendOnline';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { useDownloadsStore } from '#/downloads/DownloadProvider';
+import { savedAudioChoice } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
-import { serverResumeFor, stopActiveServerPlay } from '#/mediaservers/play/serverPlay';
+import { serverResumeFor, stopActiveServerPlay, withSavedAudio } from '#/mediaservers/play/serverPlay';
 import { findServerSources } from '#/mediaservers/play/serverSources';
 import { onAppStateChange } from '#/platform/device/appState';
 import { openLink } from '#/platform/links';
@@ -15,7 +16,7 @@ import { downloadKeyOf } from '../opening/downloadFromList';
 import type { P2pPick } from '../p2p/p2pPick';
 import { p2pService } from '../p2p/p2pService';
 import type { SourceScan } from '../search/sourceScan';
-import type { TitleIdentity } from '../streamsRoute';
+import { type TitleIdentity, titleIdentity } from '../streamsRoute';
 import { useShowNotice } from '../useShowNotice';
 import { createStreamsStore, type PartyScreenStore, type StreamsStore } from './streamsStore';
 
@@ -44,6 +45,11 @@ export function useStreams(
       showNotice,
       historyRow,
       findServerSources,
+      withSavedAudio(option, asked) {
+        const { initialAudioTrackId } = asked;
+        const { history } = library.getState();
+        return withSavedAudio(option, initialAudioTrackId ?? savedAudioChoice(history, titleIdentity(asked)));
+      },
       backendOnline,
       onAppStateChange,
       playVideoSiteId,

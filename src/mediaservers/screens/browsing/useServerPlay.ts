@@ -3,13 +3,14 @@ import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { omitNullish } from '#/core/values/records';
 import { t } from '#/i18n/messages';
+import { savedAudioChoice } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { resolvePlayerSession } from '#/playback/session/playerSession';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { TriangleAlert } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import type { MediaServerClient } from '../../client/mediaServerClient';
-import { stopActiveServerPlay } from '../../play/serverPlay';
+import { stopActiveServerPlay, withSavedAudio } from '../../play/serverPlay';
 import { streamOptionsOfItem } from '../../play/serverSources';
 import type { ServerStreamOption } from '../../play/streamOptions';
 import { newerPositionSeconds, type ServerItem } from '../../rules/serverItems';
@@ -87,10 +88,15 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
     if (!result || !isCurrent()) return;
     const { options, errorCode } = result;
     const { imdbId, season, episode } = title;
-    const local = imdbId ? library.getState().getProgress(imdbId, season, episode) : undefined;
+    const { history, getProgress } = library.getState();
+    const local = imdbId ? getProgress(imdbId, season, episode) : undefined;
     const resumeSec = newerPositionSeconds(item.UserData, local);
+    const play = async (offered: ServerStreamOption) => {
+      const option = await withSavedAudio(offered, imdbId && savedAudioChoice(history, { imdbId, season, episode }));
+      if (isCurrent()) await playStream(option, title, resumeSec);
+    };
     if (!options[0]) fail('NO_SOURCE', errorCode);
-    else if (options.length > 1) chooseVersion(options, (option) => playStream(option, title, resumeSec));
-    else await playStream(options[0], title, resumeSec);
+    else if (options.length > 1) chooseVersion(options, play);
+    else await play(options[0]);
   };
 }
