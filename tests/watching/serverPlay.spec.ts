@@ -146,7 +146,10 @@ test('"Start from beginning" ignores the position on the server', async ({ page,
   expect((await videoState(page)).time).toBeLessThan(30);
 });
 
-test('Home shows what was played elsewhere, and keeps it while the server restarts', async ({ page, world }) => {
+test('Home shows what was played elsewhere, and keeps it while the server restarts, except removed titles', async ({
+  page,
+  world,
+}) => {
   const server = await cardServer(world, 'jellyfin');
   await server.watch(FILM, 40);
   await enterLinked(page, world, server);
@@ -162,6 +165,10 @@ test('Home shows what was played elsewhere, and keeps it while the server restar
   const asked = async () => (await server.log()).filter(({ path, status }) => /Resume$/i.test(path) && status === 503);
   await expect.poll(async () => (await asked()).length).toBeGreaterThan(1);
   await expect(described(page, /left$/, 'Small Hours')).toBeVisible();
+  await described(page, /left$/, FILM).click({ button: 'right' });
+  await button(page, 'Remove from Continue Watching').click();
+  await button(page, 'Remove').click();
+  await expect(described(page, /left$/, FILM)).toBeHidden();
 });
 
 test('a silent server delays no source of an add-on, and "none" only shows after its timeout', async ({
@@ -188,13 +195,18 @@ test('a silent server delays no source of an add-on, and "none" only shows after
   // Read only once, since "Retry" would soon be replaced by the source.
   expect(await result.innerText()).toContain('Direct play');
 
-  await server.set({ condition: 'off' });
-  await page.goto('/');
-  await pressPlay(page, TWO_VOICES);
-  await expect(page.getByText('Server offline')).toBeVisible();
-  await server.set({ condition: 'up' });
-  await button(page, 'Try again').click();
-  await expect(sourceRow(page, 'Direct play')).toBeVisible();
+  for (const [condition, reason] of [
+    ['off', 'Server offline'],
+    ['starting', 'Server starting, try again in a moment.'],
+  ] as const) {
+    await server.set({ condition });
+    await page.goto('/');
+    await pressPlay(page, TWO_VOICES);
+    await expect(page.getByText(reason)).toBeVisible();
+    await server.set({ condition: 'up' });
+    await button(page, 'Try again').click();
+    await expect(sourceRow(page, 'Direct play')).toBeVisible();
+  }
 });
 
 test('Emby at its reported address: direct play and conversion, with thumbnails, and a stop report when the page closes', async ({
@@ -226,7 +238,7 @@ test('Emby at its reported address: direct play and conversion, with thumbnails,
     .toMatchObject([{ PlayMethod: 'DirectPlay' }, { PlayMethod: 'Transcode' }]);
 });
 
-test('a file that fails is converted at the same position, and the panel changes its audio track', async ({
+test('a file that fails is converted at the same position, and keeps the audio track chosen in the panel', async ({
   page,
   world,
 }) => {
@@ -262,6 +274,12 @@ test('a file that fails is converted at the same position, and the panel changes
   await expect(radio(page, chosen.replace('\n', ' ')).first()).toBeChecked();
   await page.keyboard.press('Escape');
   await pauseAt(page, 80);
+  await pressControl(page, 'Close player');
+  const seen = await reports(server, '/Playing');
+  await described(page, /left$/, TWO_VOICES).click();
+  await expect
+    .poll(async () => (await reports(server, '/Playing')).slice(seen.length))
+    .toContainEqual(expect.objectContaining({ PlayMethod: 'Transcode', AudioStreamIndex: 2 }));
   await expectNoLeak(server);
 });
 

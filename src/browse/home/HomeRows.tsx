@@ -14,10 +14,10 @@ const EDGE = 16;
 
 /** Titles in progress: in Kinzo, or on media servers if `row` is given. */
 export function ContinueRow({ row }: { row?: HomeRow }) {
-  const { entries, episodeSignals, open, openOnServer, openMenu } = useSharedContinueFeed();
+  const { entries, episodeSignals, open, openMenu } = useSharedContinueFeed();
   const layout = useSettings(({ settings }) => settings.continueWatchingLayout);
   const downloadedIds = useDownloadedIds(entries);
-  const shared = { layout, edgePadding: EDGE, onPress: row ? openOnServer : open };
+  const shared = { layout, edgePadding: EDGE, onPress: open };
   return row ? (
     <ContinueWatchingRow {...shared} title={row.title} items={row.continueItems ?? []} />
   ) : (

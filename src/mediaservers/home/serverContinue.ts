@@ -118,5 +118,6 @@ export function continueItemOf(entry: ServerContinueEntry, imdbId: string, poste
     duration: entry.durationSec,
     currentTime: entry.positionSec,
     watchedAt: isoTime(entry.lastPlayed),
+    serverEntryId: entry.entryId,
   };
 }

@@ -67,12 +67,14 @@ export async function streamOptionsOfItem(
 
 /**
  * Finds the streams that the profile's servers have for a title, within six seconds. Never throws. Results of slower
- * servers go to `onLate`. If a server has the title but can't send it, `onError` gets the reason.
+ * servers go to `onLate`, and `onEnd` is called once all have responded or failed. If a server has the title but can't
+ * send it, `onError` gets the reason.
  */
 export function findServerSources(
   target: ServerTitleTarget & { audioLanguage?: string },
   onLate?: (options: ServerStreamOption[]) => void,
   onError?: (message: string) => void,
+  onEnd?: () => void,
 ): Promise<ServerStreamOption[]> {
   const { profileId, entries } = activeMediaServers();
   const tasks = entries.map(async (entry) => {
@@ -86,5 +88,8 @@ export function findServerSources(
     onError?.(playbackErrorMessage(errorCode));
     return [];
   });
-  return withBudget(tasks, SERVER_LOOKUP_BUDGET_MS, onLate);
+  const inTime = withBudget(tasks, SERVER_LOOKUP_BUDGET_MS, onLate);
+  // Includes `inTime`, so that the caller gets the last results before `onEnd`.
+  void Promise.allSettled([...tasks, inTime]).then(onEnd);
+  return inTime;
 }

@@ -44,7 +44,7 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
       exit.switchEpisode({
         ...sourcesOf(video),
         launch: { kind: 'nextEpisode', ...omitNullish({ previousRelease: source.releaseTitle }) },
-        ...(source.mediaServer && { preferServer: true }),
+        ...(source.mediaServer && { preferServer: source.mediaServer.entryId }),
       });
     },
     /** For an episode chosen by the viewer: resumes it at its saved position. */

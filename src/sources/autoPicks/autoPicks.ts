@@ -3,6 +3,7 @@ import { inSortOrder } from '#/addons/list/addonListOps';
 import { extractInfoHash } from '#/addons/streams/infoHash';
 import { releaseTitleOf, streamInfoHash, videoFileName } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
+import type { ServerStreamOption } from '#/mediaservers/play/streamOptions';
 import { pickNextSource, sourceKey } from '#/playback/failures/sourceFailover';
 import { classifyStreamSource, isPlayableInternally } from '#/playback/session/streamKinds';
 import type { FailedSources } from '#/ui/navigation/failedSources';
@@ -18,7 +19,7 @@ export interface PickInput {
   settings: ProfileSettings;
   isInParty: boolean;
   scan: ScanState;
-  serverOptions: readonly AddonStream[];
+  serverOptions: readonly ServerStreamOption[];
   serverSearchDone: boolean;
   p2p: P2pState;
   /** Release group of the episode that was played last. */
@@ -47,6 +48,10 @@ const goesOnByItself = ({ params, settings, isInParty }: LaunchInput): boolean =
 /** Whether the viewer expects playback to start, instead of a list. */
 export const expectsAutoPick = (input: LaunchInput): boolean =>
   resumesSavedSource(input.params) || autoPlayActive(input) || goesOnByItself(input);
+
+/** Whether a row of the preferred media server may still start. Until then, nothing else does. */
+export const awaitsPreferredServer = ({ params, serverSearchDone }: PickInput): boolean =>
+  params.preferServer !== undefined && !serverSearchDone;
 
 const opening = (row: AddonStream | undefined): AutoPick | null => (row ? { kind: 'open', row } : null);
 
@@ -121,12 +126,13 @@ function startingRows({ scan, serverOptions, serverSearchDone, p2p }: PickInput)
   return rows.filter((row) => isTorrentOnly(row) && !wasNoSharers(p2p, row));
 }
 
-const bestOf = (rows: readonly AddonStream[], previousRelease: string | undefined) =>
-  (previousRelease && findSimilarRelease(rows, previousRelease)) || rows[0];
+const previousReleaseOf = ({ launch }: StreamsRouteParams) =>
+  launch && 'previousRelease' in launch ? launch.previousRelease : undefined;
 
-function bestRow(input: PickInput): AddonStream | undefined {
-  const { launch } = input.params;
-  return bestOf(startingRows(input), launch?.kind === 'best' ? launch.previousRelease : undefined);
+/** Prefers the previous episode's release. */
+export function bestOf(rows: readonly AddonStream[], params: StreamsRouteParams): AddonStream | undefined {
+  const previousRelease = previousReleaseOf(params);
+  return (previousRelease && findSimilarRelease(rows, previousRelease)) || rows[0];
 }
 
 /** Picks the host's file as soon as it is found, or else the best row at the end of the search. */
@@ -135,7 +141,7 @@ function partyPick(input: PickInput): AutoPick | null {
   const row = scan.streamRows.find((row) => isPartyFile(params, streamInfoHash(row), row.fileIdx));
   if (row && (!isTorrentOnly(row) || canPlayP2p(p2p))) return opening(row);
   if (scan.scanning) return null;
-  return openingOrList(input, bestRow(input));
+  return openingOrList(input, bestOf(startingRows(input), params));
 }
 
 /**
@@ -160,13 +166,13 @@ function earlyFirstPlayRow({ settings, scan }: PickInput): AddonStream | undefin
 const canStart = (row: AddonStream) => classifyStreamSource(row) !== 'unknown';
 
 function firstPlayPick(input: PickInput): AutoPick | null {
-  const { params, scan, serverOptions, serverSearchDone, p2p } = input;
-  if (!autoPlayActive(input) || (params.preferServer && !serverSearchDone)) return null;
+  const { params, scan, serverOptions, p2p } = input;
+  if (!autoPlayActive(input)) return null;
   const wantsBest = params.launch?.kind === 'best';
   if (scan.scanning) return wantsBest || (params.resumeTime ?? 0) > 0 ? null : opening(earlyFirstPlayRow(input));
   const rows = shownRowsOf(scan, serverOptions);
   const row = wantsBest
-    ? bestRow(input)
+    ? bestOf(startingRows(input), params)
     : (rows.find((row) => canStart(row) && !isTorrentOnly(row)) ??
       rows.find((row) => isTorrentOnly(row) && canPlayP2p(p2p) && !wasNoSharers(p2p, row)));
   return openingOrList(input, row && !isExternal(row) ? row : undefined);
@@ -174,16 +180,25 @@ function firstPlayPick(input: PickInput): AutoPick | null {
 
 /** Picks the next episode's source, preferably from the same release as the previous episode. */
 function nextEpisodePick(input: PickInput): AutoPick | null {
-  const { params, scan, serverSearchDone, bingeGroup } = input;
+  const { params, scan, bingeGroup } = input;
   if (scan.scanning) return null;
-  if (!goesOnByItself(input)) return { kind: 'leave-to-viewer' };
-  if (params.preferServer && !serverSearchDone) return null;
+  if (!goesOnByItself(input)) {
+    // An empty list leaves no choice, so the preferred server's row still starts if it arrives late.
+    return { kind: params.preferServer && scan.orderedRows.length === 0 ? 'nothing-to-pick' : 'leave-to-viewer' };
+  }
   const rows = startingRows(input);
-  const previousRelease = params.launch?.kind === 'nextEpisode' ? params.launch.previousRelease : undefined;
   // Falls back to comparing release names, since not all add-ons set `bingeGroup`.
-  const row =
-    rows.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? bestOf(rows, previousRelease);
+  const row = rows.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? bestOf(rows, params);
   return openingOrList(input, row);
+}
+
+/** Picks a file of the preferred media server or, if it has none, of another one. */
+function serverPick({ params, serverOptions }: PickInput): AutoPick | null {
+  const preferred = serverOptions.filter(({ mediaServer }) => mediaServer.entryId === params.preferServer);
+  const rows = preferred.length > 0 ? preferred : serverOptions;
+  // A server's row only names its version if there are several.
+  const hadVersions = previousReleaseOf(params)?.includes(' · ');
+  return opening(hadVersions ? bestOf(rows, params) : rows[0]);
 }
 
 /** Returns what the app does by itself, based on the results so far. */
@@ -193,7 +208,8 @@ export function autoPick(input: PickInput): AutoPick | null {
   if (launch === 'choose' || launch === 'nextSource') return null;
   if (params.torrentInfoHash || params.torrentTitle) return savedSourcePick(input);
   if (params.partyMatchToken) return partyPick(input);
-  if (params.preferServer && serverOptions.length > 0) return opening(serverOptions[0]);
+  if (params.preferServer && serverOptions.length > 0) return serverPick(input);
+  if (awaitsPreferredServer(input)) return null;
   return launch === 'nextEpisode' ? nextEpisodePick(input) : firstPlayPick(input);
 }
 

@@ -6,7 +6,14 @@ import { allTorrentOnly } from '../ranking/streamOrdering';
 import { scanEndMessage } from '../search/scanRules';
 import { hasNewAddon, isListStale } from '../search/sourceScan';
 import { failedBefore, searchKeyOf } from '../streamsRoute';
-import { type AutoPick, autoPick, expectsAutoPick, nextSourceRow, type PickInput } from './autoPicks';
+import {
+  type AutoPick,
+  autoPick,
+  awaitsPreferredServer,
+  expectsAutoPick,
+  nextSourceRow,
+  type PickInput,
+} from './autoPicks';
 
 /** State of the automatic pick, which is tried while the state is `open` or `nothing-to-pick`. */
 type PickStatus = 'open' | 'nothing-to-pick' | 'saved-source-missing' | 'saved-source-off' | 'made' | 'viewer-chose';
@@ -77,7 +84,7 @@ export function showsCover(input: StepInput): boolean {
   const failed = failedBefore(params);
   if (failed) return failed !== input.handledAdvance;
   const canCome = scan.streamAddons.length > 0 && scanEndMessage(scan.end) === null;
-  return expectsAutoPick(input) && pickStatus === 'open' && canCome;
+  return pickStatus === 'open' && (awaitsPreferredServer(input) || (expectsAutoPick(input) && canCome));
 }
 
 /** Whether only torrents were found, and none can be played here. */

@@ -53,10 +53,8 @@ export function NoResultsBlock({
   );
 }
 
-const UNSEARCHABLE: readonly unknown[] = ['OFFLINE', 'AUTH_REQUIRED', 'NO_TOKEN'];
-
-/** Whether the server couldn't be searched, because it is offline or signed out. */
-export const isUnsearchable = ({ state }: LinkedServer): boolean => UNSEARCHABLE.includes(state);
+/** Whether the server couldn't be searched, because it is signed out or didn't respond as it should. */
+export const isUnsearchable = ({ state }: LinkedServer): boolean => state !== null && state !== 'ONLINE';
 
 /** Shown after a search without results, if a media server couldn't be searched. */
 export function UnsearchableServerState({
@@ -70,23 +68,25 @@ export function UnsearchableServerState({
   const navigation = useRootNavigation();
   const openConnections = () =>
     navigation.navigate('MainTabs', { screen: 'Settings', params: { page: 'connections' } });
-  const isOff = state === 'OFFLINE';
-  return (
-    <EmptyBlock
-      icon={isOff ? CloudOff : LogIn}
-      title={statusLabel(state)}
-      message={isOff ? serverOfflineBody(entry.name) : serverSignedOutBody(entry.name)}
-    >
-      {isOff ? (
-        <NimboButton label={t('Try again')} onPress={onRetry} style={styles.retry} />
-      ) : (
+  if (state === 'AUTH_REQUIRED' || state === 'NO_TOKEN') {
+    return (
+      <EmptyBlock icon={LogIn} title={statusLabel(state)} message={serverSignedOutBody(entry.name)}>
         <NimboButton
           label={t('Open Connections')}
           accessibilityLabel={t('Open Connections in Settings')}
           onPress={openConnections}
           style={styles.retry}
         />
-      )}
+      </EmptyBlock>
+    );
+  }
+  const texts =
+    state === 'OFFLINE'
+      ? { title: statusLabel(state), message: serverOfflineBody(entry.name) }
+      : { title: entry.name, message: statusLabel(state) };
+  return (
+    <EmptyBlock icon={CloudOff} {...texts}>
+      <NimboButton label={t('Try again')} onPress={onRetry} style={styles.retry} />
     </EmptyBlock>
   );
 }

@@ -63,12 +63,18 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const isDead = ({ url }: AddonStream) => url !== undefined && deadLinks?.urls.includes(url);
   const best =
     rows.find((row) => !isDead(row) && !wasNoSharers(p2p, row)) ?? rows.find((row) => !isDead(row)) ?? rows[0];
-  const message = hasOnlyTorrents ? t('Nothing playable was found for this title.') : scanEndMessage(state.scan.end);
+  const { activeServers } = useMediaServers();
+  const hasOnlyServers = state.scan.streamAddons.length === 0 && activeServers.length > 0;
+  const message =
+    hasOnlyTorrents || hasOnlyServers
+      ? t('Nothing playable was found for this title.')
+      : scanEndMessage(state.scan.end);
   const isOffline = state.scan.end?.kind === 'offline' && !hasOnlyTorrents;
   const title = isOffline ? t('No connection') : emptyResultTitle(message);
-  const unsearchable = useMediaServers().activeServers.find(isUnsearchable);
+  const unsearchable = activeServers.find(isUnsearchable);
   // When the device is offline, a missing server isn't mentioned, since none is reachable.
   const isServerMissed = unsearchable !== undefined && !isOffline && !hasOnlyTorrents;
+  const emptyBlock = message ? <NoResultsBlock title={title} message={message} onRetry={streams.retry} /> : null;
 
   const pickNotice = deadLinks
     ? t('This link no longer works. Pick another source.')
@@ -106,7 +112,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
       scan={scan}
       variant="screen"
       rows={rows}
-      awaitsOthers={!state.serverSearchDone}
+      awaitsOthers={state.serversPending}
       bottomInset={insets.bottom}
       onScrolled={onScrolled}
       rowProps={(row, index) => ({
@@ -127,8 +133,14 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
           {pickNotice && <Notice text={pickNotice} />}
         </View>
       }
-      reason={isServerMissed ? <UnsearchableServerState server={unsearchable} onRetry={streams.retry} /> : null}
-      emptyBlock={message ? <NoResultsBlock title={title} message={message} onRetry={streams.retry} /> : null}
+      reason={
+        isServerMissed ? (
+          <UnsearchableServerState server={unsearchable} onRetry={streams.retry} />
+        ) : hasOnlyServers ? (
+          emptyBlock
+        ) : null
+      }
+      emptyBlock={emptyBlock}
     />
   );
 }

@@ -73,6 +73,7 @@ function openScreen(launch: Launch = {}) {
   const players: PlayerRouteParams[] = [];
   const history: HistoryItem[] = [];
   let respondServers = (_options: ServerStreamOption[]) => {};
+  let respondLate = respondServers;
   let params = { ...FILM, ...launch.params };
   const pick = createP2pPick(service, showNotice);
   const readNetwork = async () => network.getState();
@@ -91,10 +92,15 @@ function openScreen(launch: Launch = {}) {
     party: createStore(() => ({ screen: 'elsewhere' })),
     profileId: () => 'p',
     historyRow: () => history[0],
-    findServerSources: () =>
+    findServerSources: (_title, onLate, _onError, onEnd) =>
       new Promise((resolve) => {
         respondServers = resolve;
+        respondLate = (options) => {
+          onLate?.(options);
+          onEnd?.();
+        };
       }),
+    withSavedAudio: async (option) => option,
     serverResumePoint: launch.serverResumePoint ?? (async () => 77),
     playVideoSiteId: async () => false,
     openLink: async () => {},
@@ -127,6 +133,7 @@ function openScreen(launch: Launch = {}) {
     respond,
     respondAll: (given: AddonStream[]) => respond('a', given).then(() => respond('b', [])),
     servers: (options: ServerStreamOption[]) => then(() => respondServers(options)),
+    lateServers: (options: ServerStreamOption[]) => then(() => respondLate(options)),
     tap: (name: string) => then(() => streams.choose(rows().find((one) => one.name === name)!)),
     /** The player closes, or sends the viewer back with other parameters. */
     back: (next?: Partial<StreamsRouteParams>) => {
@@ -284,13 +291,22 @@ describe('automatic picks', () => {
     expect([tapped.opened(), tapped.names()]).toEqual([[], ['Your server', 'outside']]);
   });
 
-  test('the next episode waits for the media server that played the last one, and starts at 0', async () => {
-    const screen = openScreen({ settings: auto, params: { ...next, preferServer: true } });
-    await screen.respondAll([row('x')]);
-    await screen.servers([SERVER]);
-    expect(screen.opened()).toEqual(['server']);
-    expect(screen.players[0]).not.toHaveProperty('resumeTime');
-  });
+  test.each([
+    ['Home · 720p', '720p'],
+    ['Home', '4k'],
+  ])(
+    'after "%s", the next episode waits for the same media server, and starts its %s version at 0',
+    async (release, version) => {
+      const launch = { kind: 'nextEpisode', previousRelease: `Your server\n${release}` } as const;
+      const other = { ...SERVER, url: 'http://other', mediaServer: { ...SERVER.mediaServer, entryId: 'other' } };
+      const versions = ['4k', '720p'].map((name) => ({ ...SERVER, title: `Home · ${name}`, url: `http://${name}` }));
+      const screen = openScreen({ settings: auto, params: { launch, preferServer: 's' } });
+      await screen.respondAll([row('x')]);
+      await screen.servers([other, ...versions]);
+      expect(screen.opened()).toEqual([version]);
+      expect(screen.players[0]).not.toHaveProperty('resumeTime');
+    },
+  );
 
   test("a title that starts over ignores a media server's resume position until it was watched further", async () => {
     const screen = openScreen({ params: { launch: { kind: 'startOver' } } });
@@ -316,12 +332,23 @@ describe('automatic picks', () => {
 
   test.each<[string, Partial<StreamsRouteParams>, AddonStream[]]>([
     ['was played from it last time', { torrentTitle: 'Your server' }, [row('x')]],
-    ['is in progress on it', { launch: { kind: 'best' }, preferServer: true }, [row('x')]],
+    ['is in progress on it', { launch: { kind: 'best' }, preferServer: 's' }, [row('x')]],
+    ['follows an episode from it', { ...next, preferServer: 's' }, [row('x')]],
     ['no add-on has', { launch: { kind: 'best' } }, [row('x', { url: undefined })]],
   ])('a server that is slower than the add-ons still plays what %s', async (_, params, rows) => {
     const screen = openScreen({ params });
     await screen.respondAll(rows);
+    expect(screen.isHidden()).toBe(true);
     await screen.servers([SERVER]);
+    expect(screen.opened()).toEqual(['server']);
+  });
+
+  test('a server that is too slow for the search still plays the next episode if there is nothing else', async () => {
+    const screen = openScreen({ params: { ...next, preferServer: 's' } });
+    await screen.respondAll([]);
+    await screen.servers([]);
+    expect(screen.isHidden()).toBe(false);
+    await screen.lateServers([SERVER]);
     expect(screen.opened()).toEqual(['server']);
   });
 
@@ -350,6 +377,24 @@ describe('automatic picks', () => {
     for (const screen of [lucky, alone]) await screen.respondAll(torrents);
     expect(lucky.players).toMatchObject([{ uri: 'http://engine', torrentInfoHash: B, torrentFileIdx: 4 }]);
     expect([alone.opened(), alone.isHidden(), alone.notices]).toEqual([[], false, []]);
+  });
+
+  test.each([
+    ['a similar one', ['Show.1080p.x265-OTHER', 'Show.720p.x264-GROUP', 'Show.720p.x264-NEW'], 'Show.720p.x264-NEW'],
+    ['the best one', ['Show.1080p.x265-OTHER', 'Show.720p.x264-GROUP'], 'Show.1080p.x265-OTHER'],
+  ])("if the last episode's release has no peers, %s is tried", async (_, releases, played) => {
+    const launch = { kind: 'nextEpisode', previousRelease: 'Show.720p.x264-GROUP' } as const;
+    const screen = openScreen({ settings: auto, params: { ...next, launch } });
+    const hashOf = (index: number) => String(index).repeat(40);
+    screen.world.statuses = Object.fromEntries(
+      releases.map((name, index) => [
+        hashOf(index),
+        name.endsWith('GROUP') ? { verdict: 'no_sharers' } : { phase: 'ready', url: 'http://engine' },
+      ]),
+    );
+    await screen.respondAll(releases.map((name, index) => ({ name, infoHash: hashOf(index) })));
+    await screen.servers([]);
+    expect(screen.players).toMatchObject([{ torrentTitle: played }]);
   });
 
   test.each([
@@ -513,8 +558,9 @@ describe('searching again', () => {
     await screen.servers([row('at home')] as ServerStreamOption[]);
     await screen.respondAll([]);
     screen.streams.refresh();
+    await screen.servers([]);
     expect(screen.names()).toEqual(['at home']);
-    await screen.servers([row('new at home')] as ServerStreamOption[]);
+    await screen.lateServers([row('new at home')] as ServerStreamOption[]);
     expect(screen.names()).toEqual(['new at home']);
   });
 

@@ -18,7 +18,7 @@ import { startTiming } from '#/playback/startTiming';
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import { trackParams } from '#/ui/navigation/trackParams';
-import { expectsAutoPick } from '../autoPicks/autoPicks';
+import { bestOf, expectsAutoPick } from '../autoPicks/autoPicks';
 import { needsP2p, nextStep, type ScanReason, type Step, type StepInput } from '../autoPicks/nextStep';
 import { bingeGroupFor, rememberBingeGroup } from '../bingeGroups';
 import { type OpenStreamServices, openStream } from '../opening/openStream';
@@ -213,7 +213,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     const index = rows.indexOf(row);
     if (outcome.kind !== 'player') {
       const isUntried = (other: AddonStream) => isTorrentOnly(other) && !wasNoSharers(getState().p2p, other);
-      const next = outcome.kind === 'no-sharers' && !byViewer && rows.slice(index + 1).find(isUntried);
+      const next = outcome.kind === 'no-sharers' && !byViewer && bestOf(rows.filter(isUntried), params);
       return next ? open({ ...choice, row: next }) : setState({ opening: null });
     }
 

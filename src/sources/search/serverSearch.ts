@@ -6,12 +6,20 @@ import { titleIdentity } from '../streamsRoute';
 
 export interface ServerSearchState {
   serverOptions: readonly ServerStreamOption[];
+  /** True after six seconds at the latest, so that a slow server doesn't hold up playback. */
   serverSearchDone: boolean;
+  /** Whether a server may still respond. */
+  serversPending: boolean;
   /** Why a server that has the title can't play it. */
   serverProblem: string | null;
 }
 
-export const NO_SERVER_SEARCH: ServerSearchState = { serverOptions: [], serverSearchDone: false, serverProblem: null };
+export const NO_SERVER_SEARCH: ServerSearchState = {
+  serverOptions: [],
+  serverSearchDone: false,
+  serversPending: true,
+  serverProblem: null,
+};
 
 /** Searches the user's media servers for a title, in parallel to the add-ons. */
 export function createServerSearch(
@@ -20,13 +28,14 @@ export function createServerSearch(
 ) {
   const runs = createLatestRun();
 
-  /** With `keepsOptions`, the listed options stay until all servers have responded again. */
+  /** With `keepsOptions`, the listed options stay until there are new ones, or all servers have responded again. */
   async function start(params: StreamsRouteParams, audioLanguage: string, keepsOptions: boolean): Promise<void> {
     const isCurrent = runs.begin();
     const identity = titleIdentity(params);
     const type = params.type === 'series' ? 'series' : 'movie';
     const canAsk = /^tt\d+$/.test(identity.imdbId) && !params.untracked && (type === 'movie' || 'episode' in identity);
     if (!keepsOptions) onChange({ ...NO_SERVER_SEARCH, serverSearchDone: !canAsk });
+    onChange({ serversPending: canAsk });
     if (!canAsk) return;
 
     let listed: readonly ServerStreamOption[] = [];
@@ -39,8 +48,11 @@ export function createServerSearch(
       serverProblem = problem;
       if (isCurrent() && !keepsOptions) onChange({ serverProblem });
     };
-    add(await find({ ...identity, type, title: params.title, audioLanguage }, add, onProblem));
-    if (isCurrent() && keepsOptions) onChange({ serverOptions: listed, serverSearchDone: true, serverProblem });
+    const onEnd = () => isCurrent() && onChange({ serverOptions: listed, serverProblem, serversPending: false });
+    add(await find({ ...identity, type, title: params.title, audioLanguage }, add, onProblem, onEnd));
+    if (isCurrent() && keepsOptions) {
+      onChange({ serverSearchDone: true, ...(listed.length > 0 && { serverOptions: listed, serverProblem }) });
+    }
   }
 
   return { start, stop: runs.end };

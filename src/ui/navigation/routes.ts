@@ -64,8 +64,11 @@ export interface StreamsRouteParams extends EpisodeTracking, TitleArt, TrackChoi
   /** Seconds. */
   resumeTime?: number;
   launch?: SourcesLaunch;
-  /** The title was last played from a media server, so automatic playback waits until the servers were searched. */
-  preferServer?: boolean;
+  /**
+   * The linked media server that the title was last played from. Automatic playback waits until the servers were
+   * searched.
+   */
+  preferServer?: string;
   partyMatchKey?: string;
   partyMatchToken?: string;
 }

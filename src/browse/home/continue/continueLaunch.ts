@@ -53,7 +53,7 @@ function sourcesLaunch(entry: ContinueWatchingItem, hasStream: boolean): Sources
 export function continueTarget(
   entry: ContinueWatchingItem,
   download: CompletedDownload | null,
-  { keepsEngine, preferServer }: { keepsEngine: boolean; preferServer?: boolean },
+  { keepsEngine }: { keepsEngine: boolean },
 ): ContinueTarget {
   const { imdbId, type = 'movie', title, isNextUp, poster, torrentInfoHash, torrentFileIdx, torrentTitle } = entry;
   const { season, episode } = episodeToOpen(entry);
@@ -90,7 +90,8 @@ export function continueTarget(
   const carriedOver = isNextUp ? { initialAudioTrackId: entry.audioTrackId } : { ...source, ...tracks };
   const launch = sourcesLaunch(entry, !!streamUrl);
   const ofStreams = omitNullish({ title: title || null, episodeId, poster, resumeTime, ...carriedOver, launch });
-  return { route: 'Streams', params: { id: imdbId, type, ...(preferServer && { preferServer }), ...ofStreams } };
+  const ofServer = omitNullish({ preferServer: entry.serverEntryId });
+  return { route: 'Streams', params: { id: imdbId, type, ...ofServer, ...ofStreams } };
 }
 
 export function openContinueTarget(navigation: RootNavigation, target: ContinueTarget): void {

@@ -16,36 +16,30 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import { useAllowedTitles } from '../../useAllowedTitles';
 import { continueTarget, downloadKeyOf, openContinueTarget } from './continueLaunch';
 
-interface ContinueFeed {
+export interface ContinueFeed {
   entries: readonly ContinueWatchingItem[];
   /** New episodes, by the series' IMDb id. */
   episodeSignals: Readonly<Record<string, EpisodeAvailabilitySummary>>;
   open(entry: ContinueWatchingItem): void;
-  openOnServer(entry: ContinueWatchingItem): void;
   openMenu(entry: ContinueWatchingItem): void;
   menuOf: ContinueWatchingItem | null;
   closeMenu(): void;
 }
 
 /** Resumes an entry, from its download if there is one. Entries without an IMDb id can't be opened. */
-export function useOpenContinueEntry(
-  keepsEngine: boolean,
-  preferServer = false,
-): (entry: ContinueWatchingItem) => Promise<void> {
+export function useOpenContinueEntry(keepsEngine: boolean): (entry: ContinueWatchingItem) => Promise<void> {
   const navigation = useRootNavigation();
   const downloads = useDownloadsStore();
   return async (entry) => {
     if (!entry.imdbId) return;
     const download = await downloads.getState().getExistingDownload(downloadKeyOf(entry));
-    if (navigation.isFocused())
-      openContinueTarget(navigation, continueTarget(entry, download, { keepsEngine, preferServer }));
+    if (navigation.isFocused()) openContinueTarget(navigation, continueTarget(entry, download, { keepsEngine }));
   };
 }
 
 /** The profile's titles in progress, with their actions. */
 export function useContinueFeed(): ContinueFeed {
   const open = useOpenContinueEntry(true);
-  const openOnServer = useOpenContinueEntry(true, true);
   const history = useHistoryOfAllTitles();
   const dismissals = useLibrary((state) => state.cwDismissals);
   const library = useLibrary((state) => state.library);
@@ -62,7 +56,6 @@ export function useContinueFeed(): ContinueFeed {
     entries,
     episodeSignals,
     open,
-    openOnServer,
     openMenu: (entry) => entry.imdbId && setMenuOf(entry),
     menuOf,
     closeMenu: () => setMenuOf(null),
