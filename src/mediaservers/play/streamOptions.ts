@@ -24,7 +24,8 @@ export function preferredAudioIndex(
   const wanted = canonicalSubtitleLanguage(language);
   if (!wanted) return undefined;
   const index = source.audioStreams.find(
-    ({ language: spoken, label }) => canonicalSubtitleLanguage(spoken ?? label) === wanted && !isCommentary(label),
+    ({ language: spoken, label }) =>
+      (spoken ? canonicalSubtitleLanguage(spoken) === wanted : label === language) && !isCommentary(label),
   )?.index;
   return index === source.defaultAudioIndex ? undefined : index;
 }

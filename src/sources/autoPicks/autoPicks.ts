@@ -49,7 +49,7 @@ const goesOnByItself = ({ params, settings, isInParty }: LaunchInput): boolean =
 export const expectsAutoPick = (input: LaunchInput): boolean =>
   resumesSavedSource(input.params) || autoPlayActive(input) || goesOnByItself(input);
 
-/** Whether a row of the preferred media server may still start. Until then, nothing else does. */
+/** Whether the media servers are still being searched for the preferred one's row. Nothing else starts meanwhile. */
 export const awaitsPreferredServer = ({ params, serverSearchDone }: PickInput): boolean =>
   params.preferServer !== undefined && !serverSearchDone;
 

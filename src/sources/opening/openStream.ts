@@ -63,7 +63,14 @@ export async function openStream(request: OpenRequest, services: OpenStreamServi
     return { kind: 'ended' };
   }
 
-  const ofServer = 'mediaServer' in row ? await services.withSavedAudio(row, params) : undefined;
+  // Ends the previous playback at once, since the viewer may start another one while a slow server responds.
+  const [serverPoint, ofServer] =
+    'mediaServer' in row
+      ? await Promise.all([
+          services.serverResumePoint(row.mediaServer, historyRow),
+          services.withSavedAudio(row, params),
+        ])
+      : [];
   let stream: AddonStream = ofServer ?? row;
   if (kind === 'magnet') {
     const prepared = await services.prepareP2p(row, { quiet });
@@ -90,7 +97,6 @@ export async function openStream(request: OpenRequest, services: OpenStreamServi
     return { kind: 'ended' };
   }
   const mediaServer = ofServer?.mediaServer;
-  const serverPoint = mediaServer && (await services.serverResumePoint(mediaServer, historyRow));
   // Ignores the server's resume position until the title has been watched further.
   const startsOver = params.launch?.kind === 'startOver' || params.launch?.kind === 'nextEpisode';
   const resumeTime = startsOver && params.resumeTime === undefined ? undefined : serverPoint;

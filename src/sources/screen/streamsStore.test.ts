@@ -12,6 +12,7 @@ import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/rout
 import { createTestP2p } from '../../../tests/support/testP2p';
 import { needsP2p, showsCover } from '../autoPicks/nextStep';
 import { rememberBingeGroup } from '../bingeGroups';
+import type { OpenStreamServices } from '../opening/openStream';
 import { createP2pPick } from '../p2p/p2pPick';
 import { computeMatchToken } from '../partySource';
 import { rowKey } from '../search/rowHistory';
@@ -39,6 +40,7 @@ interface Launch {
   settings?: Partial<ProfileSettings>;
   p2p?: Parameters<typeof createTestP2p>[0];
   before?: () => void;
+  withSavedAudio?: OpenStreamServices['withSavedAudio'];
   serverResumePoint?: () => Promise<number>;
   savedFile?: Promise<string | undefined>;
 }
@@ -100,7 +102,7 @@ function openScreen(launch: Launch = {}) {
           onEnd?.();
         };
       }),
-    withSavedAudio: async (option) => option,
+    withSavedAudio: launch.withSavedAudio ?? (async (option) => option),
     serverResumePoint: launch.serverResumePoint ?? (async () => 77),
     playVideoSiteId: async () => false,
     openLink: async () => {},
@@ -293,13 +295,17 @@ describe('automatic picks', () => {
 
   test.each([
     ['Home · 720p', '720p'],
-    ['Home', '4k'],
+    ['Home', '4k.HDR'],
   ])(
     'after "%s", the next episode waits for the same media server, and starts its %s version at 0',
     async (release, version) => {
       const launch = { kind: 'nextEpisode', previousRelease: `Your server\n${release}` } as const;
       const other = { ...SERVER, url: 'http://other', mediaServer: { ...SERVER.mediaServer, entryId: 'other' } };
-      const versions = ['4k', '720p'].map((name) => ({ ...SERVER, title: `Home · ${name}`, url: `http://${name}` }));
+      const versions = ['4k.HDR', '720p'].map((name) => ({
+        ...SERVER,
+        title: `Home · ${name}`,
+        url: `http://${name}`,
+      }));
       const screen = openScreen({ settings: auto, params: { launch, preferServer: 's' } });
       await screen.respondAll([row('x')]);
       await screen.servers([other, ...versions]);
@@ -328,6 +334,14 @@ describe('automatic picks', () => {
     waits[0]!(60);
     await settled();
     expect(screen.opened()).toEqual(['server']);
+  });
+
+  test('the previous playback ends at once, not after a slow conversion, when another one may have begun', async () => {
+    const serverResumePoint = vi.fn(async () => 0);
+    const screen = openScreen({ serverResumePoint, withSavedAudio: () => new Promise(() => {}) });
+    await screen.servers([SERVER]);
+    await screen.tap('Your server');
+    expect(serverResumePoint).toHaveBeenCalled();
   });
 
   test.each<[string, Partial<StreamsRouteParams>, AddonStream[]]>([
