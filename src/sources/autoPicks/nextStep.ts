@@ -83,7 +83,7 @@ export function showsCover(input: StepInput): boolean {
   if (opening) return opening.isAutomatic;
   const failed = failedBefore(params);
   if (failed) return failed !== input.handledAdvance;
-  const canCome = scan.streamAddons.length > 0 && scanEndMessage(scan.end) === null;
+  const canCome = !input.serverSearchDone || (scan.streamAddons.length > 0 && scanEndMessage(scan.end) === null);
   return pickStatus === 'open' && (awaitsPreferredServer(input) || (expectsAutoPick(input) && canCome));
 }
 

@@ -603,6 +603,7 @@ describe('searching again', () => {
       const screen = openScreen({ settings: { autoPlay: true } });
       screen.network.setState({ isConnected: false });
       for (const id of ['a', 'b']) await screen.respond(id, 'fails');
+      await screen.servers([]);
       expect([screen.state().scan.end?.kind, screen.isHidden()]).toEqual(['offline', false]);
       screen.streams.setRoute(screen.state().params, isFocused);
       screen.comeBack();
