@@ -6,21 +6,18 @@ import { join } from 'node:path';
 import { normalizePathData } from './normalizePathData.mjs';
 import { root } from './prepare.mjs';
 
-const lucideFolder = join(root, 'node_modules/lucide-react-native/dist/esm/icons');
+const lucideFile = join(root, 'node_modules/@iconify-json/lucide/icons.json');
+const { icons: lucideIcons, aliases } = JSON.parse(readFileSync(lucideFile, 'utf8'));
 
-/** Returns the elements of a Lucide icon as path data, in drawing order. */
+/** Returns the lines and shapes of a Lucide icon as path data, in drawing order. */
 function lucideParts(name) {
-  const source = readFileSync(join(lucideFolder, `${name}.mjs`), 'utf8');
-  const otherName = source.match(/export \{ default \} from '\.\/(.+)\.mjs'/)?.[1];
-  if (otherName) return lucideParts(otherName);
-  const data = source.match(/const __iconData = ([\s\S]*?);\nconst __iconNode/)[1];
-  return new Function(`return (${data}).node`)().map(([tag, a]) => {
-    const n = (key) => Number(a[key] ?? 0);
-    if (tag === 'path') return normalizePathData(a.d);
+  const { body } = lucideIcons[aliases[name]?.parent ?? name];
+  return [...body.matchAll(/<(\w+) ([^>]*)\/>/g)].flatMap(([, tag, attributes]) => {
+    const value = (key) => new RegExp(`\\b${key}="(.*?)"`).exec(attributes)?.[1];
+    const n = (key) => Number(value(key) ?? 0);
+    if (tag === 'path') return normalizePathData(value('d')).split(/(?=M)/);
     if (tag === 'circle') return disc(n('cx'), n('cy'), n('r'));
     if (tag === 'rect') return box(n('x'), n('y'), n('width'), n('height'), n('rx'));
-    if (tag === 'line') return `M${n('x1')} ${n('y1')}L${n('x2')} ${n('y2')}`;
-    if (tag === 'polyline') return `M${a.points}`;
     throw new Error(`${name} has a ${tag}`);
   });
 }
@@ -168,7 +165,7 @@ const drawings = {
   speaker: lucide('speaker'),
   tag: lucide('tag'),
   type: lucide('type'),
-  unlink: lucide('unlink'),
+  unlink: lucide('link-broken'),
   userCheck: lucide('user-check'),
   userMinus: lucide('user-minus'),
   userPlus: lucide('user-plus'),

@@ -4,7 +4,7 @@ import { licenseEntries, licenseTextLinks } from './licenses';
 
 const manifest = (folder: string) => JSON.parse(readFileSync(`${folder}/package.json`, 'utf8'));
 /** Dev dependencies that need a notice: the icons are drawn from one, and the services run on the other. */
-const SHIPPED_TOOLS = ['lucide-react-native', 'tsx'];
+const SHIPPED_TOOLS = ['@iconify-json/lucide', 'tsx'];
 
 test('the notices name every dependency and no other, each with the licence that it states', () => {
   const shipped = [...Object.keys(manifest('.').dependencies), ...SHIPPED_TOOLS];

@@ -86,7 +86,7 @@ export const licenseEntries = (hasP2p: boolean): LicenseEntry[] => [
   library('fflate', 'MIT', '101arrowz/fflate', t('Unpacks compressed subtitles.'), 'fflate'),
   library('noble-hashes', 'MIT', 'paulmillr/noble-hashes', t('Checksums.'), '@noble/hashes'),
   library('parse-xml', 'ISC', 'rgrove/parse-xml', t('Reads the playlists of DASH films.'), '@rgrove/parse-xml'),
-  library('Lucide', 'ISC', 'lucide-icons/lucide', t('The shapes that the icons are based on.'), 'lucide-react-native'),
+  library('Lucide', 'ISC', 'lucide-icons/lucide', t('The shapes that the icons are based on.'), '@iconify-json/lucide'),
   library(
     'Figtree font',
     'OFL-1.1',
