@@ -1,5 +1,5 @@
 // Runs all checks that a change must pass. The journeys, our slow end-to-end tests, only run if the quick checks are
-// good.
+// good, and not at all with `npm test -- --quick`.
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { checkEnvironment, installPackages, installPrograms, requirePrograms, root } from './prepare.mjs';
@@ -22,8 +22,9 @@ async function runAll() {
     run('lint', 'node_modules/@biomejs/biome/bin/biome', 'check', '--diagnostic-level=error'),
     run('unit tests', 'node_modules/vitest/vitest.mjs', 'run', '--reporter=dot'),
   ]);
-  const isGood = hasTexts && quick.every(Boolean) && (await run('journeys', 'scripts/journeys.mjs'));
-  process.exit(isGood ? 0 : 1);
+  const isGood = hasTexts && quick.every(Boolean);
+  const skipsJourneys = process.argv.includes('--quick');
+  process.exit(isGood && (skipsJourneys || (await run('journeys', 'scripts/journeys.mjs'))) ? 0 : 1);
 }
 
 checkEnvironment();
