@@ -111,9 +111,8 @@ test("a new account takes over the guest's data, for this profile only", async (
 
   const name = `guest${Date.now()}`;
   const email = `${name}@example.org`;
-  await openSettings(page);
-  await accountCard(page, 'Sign In').click();
-  await button(page, 'No account? Sign up').click();
+  await openSettings(page, 'Connections', 'Simkl');
+  await button(page, 'Create free account').click();
   const fields = { Username: name, 'Main profile name': 'Anna', Email: email, Password: 'Password1' };
   for (const [label, text] of Object.entries(fields))
     await page.getByRole('textbox', { name: label, exact: true }).fill(text);

@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
+import { TrackerGuestNotice } from '#/library/trackers/account/TrackerGuestNotice';
 import { TrackerLogo } from '#/library/trackers/TrackerLogo';
 import { useTrackers } from '#/library/trackers/TrackerProviders';
 import { trackerItemKey } from '#/library/trackers/trackerItems';
@@ -60,6 +62,7 @@ interface TrackerSourcePaneProps {
 
 export function TrackerSourcePane({ trackerId, active, library }: TrackerSourcePaneProps) {
   const navigation = useRootNavigation();
+  const isSignedIn = useAuth(({ user }) => user !== null);
   const tracker = useTrackers()[trackerId];
   const { name, logo, libraryCredit, copy } = TRACKERS[trackerId];
   const { isLinked, isWaiting, failure } = useTrackerLoads(tracker, active, name);
@@ -73,6 +76,7 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
     if (hasLiveTrackerConnection(await tracker.loadLibrary())) await tracker.loadPlaybacks();
   };
 
+  if (!isSignedIn) return <TrackerGuestNotice name={name} />;
   if (isWaiting || (isChecking && rows.length === 0) || (isLinked && tracker.isLoading && tracker.items.length === 0)) {
     return <LibraryRowsSkeleton label={t('Loading your {name} library', { name })} />;
   }

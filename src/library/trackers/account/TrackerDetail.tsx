@@ -3,6 +3,7 @@ import { ActivityIndicator, Pressable, Text, View } from 'react-native';
 import { useStore } from 'zustand';
 import { useProfiles } from '#/account/ProfileProvider';
 import { systemClock } from '#/core/clock';
+import { useAuth } from '#/core/session/AuthProvider';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { storage } from '#/core/storage';
 import { t } from '#/i18n/messages';
@@ -23,6 +24,7 @@ import type { TrackerState } from '../trackerStore';
 import { useRelativeTime } from './syncedAgo';
 import { TrackerAccountCard } from './TrackerAccountCard';
 import { TrackerConnectCard } from './TrackerConnectCard';
+import { TrackerGuestNotice } from './TrackerGuestNotice';
 import { TrackerStats } from './TrackerStatChip';
 import { createTrackerPageStore, type TrackerPageState, type TrackerPageStore } from './trackerPageStore';
 
@@ -34,7 +36,16 @@ interface TrackerDetailProps {
 
 /** The settings page of one tracker: links and unlinks the account and shows its state. */
 export function TrackerDetail(props: TrackerDetailProps) {
+  const styles = useThemedStyles(themedStyles);
   const profileId = useProfiles((state) => state.activeProfile?.id ?? null);
+  const isSignedIn = useAuth(({ user }) => user !== null);
+  if (!isSignedIn) {
+    return (
+      <View style={styles.guestNotice}>
+        <TrackerGuestNotice name={props.info.name} />
+      </View>
+    );
+  }
   // The key resets the page's state when the profile changes.
   return <ProfileTracker key={`${props.info.id} ${profileId}`} profileId={profileId} {...props} />;
 }
@@ -227,6 +238,7 @@ function CatchUpRow({ name, state, send }: { name: string; state: TrackerPageSta
 }
 
 const themedStyles = themed((colors) => ({
+  guestNotice: { paddingTop: 48 },
   error: { marginTop: 12, marginHorizontal: 24, color: colors.error, fontSize: 13, lineHeight: 18 },
   credit: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: 6, paddingVertical: 16 },
   pressed: { opacity: 0.7 },
