@@ -177,7 +177,8 @@ test('an unknown series gets its next episode and calendar entry once an add-on 
   world,
 }) => {
   test.slow();
-  const account = await backendClient(world.backend).createAccount();
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
   const [series] = await sampleTitles(world, 'Wild Latitudes');
   const { imdbId, title } = series!;
   await account.request('POST', '/user/history/mark', {
@@ -188,12 +189,15 @@ test('an unknown series gets its next episode and calendar entry once an add-on 
     episodes: [{ season: 1, episode: 1 }],
   });
   await planSample(world, { path: '/cinemeta/meta/', status: 404, times: 1000 });
+  await backend.planResponse({ path: '/sync/addons', status: 503, times: 1000 });
   await signIn(page, account);
   await openTab(page, 'Releases');
-  const failure = page.getByText('Check your connection and try again.');
-  await expect(failure).toBeVisible();
+  await expect(page.getByRole('heading', { name: "Couldn't load the calendar" })).toBeVisible();
+  await backend.planResponse({ path: '/sync/addons', times: 0 });
+  const nothing = page.getByText(/^Nothing new in the next/);
+  await expect(nothing).toBeVisible();
   await setAddons(account, [`${world.samples}/lantern/manifest.json`]);
-  await expect(failure).toBeHidden();
+  await expect(nothing).toBeHidden();
   await openTab(page, 'Home');
   await expect(described(page, /S1 E2 · Ready to watch/, title)).toBeVisible();
 });

@@ -163,5 +163,8 @@ test('stored episodes show at once and survive a failed load; without any, the l
   expect(store.getState()).toMatchObject({ failed: false, metas: { a: { name: 'a' } } });
   await load(['b']);
   expect(store.getState()).toMatchObject({ failed: true, loading: false });
+  getMetadata.mockResolvedValue(null);
+  await load(['b']);
+  expect(store.getState(), 'a series that no add-on knows').toMatchObject({ failed: false, loading: false });
   expect(open().store.getState().metas).toHaveProperty('a');
 });

@@ -16,14 +16,14 @@ interface CalendarMetas {
   metas: Metas;
   loading: boolean;
   refreshing: boolean;
-  /** No episodes could be loaded, and none are stored. */
+  /** No series could be loaded, at least one because its request failed, and none is stored. */
   failed: boolean;
 }
 
 interface CalendarMetasServices {
   profileId: string | undefined;
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
-  getMetadata: CatalogService['getMetadata'];
+  getMetadata: CatalogService['getMetadataOrThrow'];
   now(): number;
 }
 
@@ -70,12 +70,17 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
     const hasEarlier = Object.keys(earlier).length > 0;
     const startedAt = now();
     const fetched: Record<string, AgendaSeries> = {};
+    let hasFailed = false;
     store.setState({ failed: false, ...(!hasEarlier && { loading: true }) });
 
     await mapWithConcurrency(ids, AT_A_TIME, async (id) => {
       if (!isCurrent()) return;
       // A series that fails to load, or has no episodes now, keeps its earlier ones.
-      const meta = await results.get(id, () => fetchSeries(id)).catch(() => null);
+      const meta = await results
+        .get(id, () => fetchSeries(id))
+        .catch(() => {
+          hasFailed = true;
+        });
       if (!meta || !isCurrent()) return;
       const videos = meta.videos?.length ? meta.videos : held[id]?.videos;
       fetched[id] = { id, name: meta.name ?? '', poster: meta.poster, videos };
@@ -88,7 +93,7 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
       metas,
       loading: false,
       refreshing: false,
-      failed: ids.length > 0 && Object.keys(metas).length === 0,
+      failed: hasFailed && Object.keys(metas).length === 0,
     });
     writeCache(fetched);
   }

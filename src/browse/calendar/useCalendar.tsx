@@ -40,7 +40,7 @@ export function useCalendar() {
     createCalendarMetasStore({
       profileId,
       storage,
-      getMetadata: catalogService.getMetadata,
+      getMetadata: catalogService.getMetadataOrThrow,
       now: Date.now,
     }),
   );
@@ -52,6 +52,7 @@ export function useCalendar() {
   const followedKey = followed.map(({ imdbId }) => imdbId).join('\n');
   const addons = useAddons(({ activeAddons }) => activeAddons);
   const isLoadingAddons = useIsLoadingFirstAddons();
+  const hasAddonFailure = useAddons((state) => state.addons.length === 0 && state.pullFailed);
   // biome-ignore lint/correctness/useExhaustiveDependencies: `reloads` and `addons` are triggers
   useLayoutEffect(() => episodes.clearResults(), [episodes, reloads, addons]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every dependency triggers a load
@@ -70,12 +71,14 @@ export function useCalendar() {
     if (failed) reload();
   });
 
+  // Without the account's add-ons, it isn't certain that a series is unknown.
+  const isEmpty = Object.keys(metas).length === 0;
   return {
     today,
     refreshing,
-    failed,
+    failed: failed || (isEmpty && hasAddonFailure),
     reload,
-    loading: followed.length > 0 ? loading || (failed && isLoadingAddons) : isChecking || isSnapshotComing,
+    loading: followed.length > 0 ? loading || (isEmpty && isLoadingAddons) : isChecking || isSnapshotComing,
     agenda: buildAgenda(agendaSeriesOf(followed, metas), today, watchedTest(history, index)),
     followsAny: followed.length > 0,
   };
