@@ -126,9 +126,10 @@ test.each<[string, ContinueWatchingItem, HistoryItem[], number]>([
   ['an episode that the profile saw elsewhere', undated(5), [seen(5, 5)], 0],
   ['a later next episode', undated(7), [seen(5, 5)], 1],
   ['the next episode of a series that was only played there since', undated(6), [], 1],
-  ['a film that was finished since', row('tt2', 5), [row('tt2', 2, { progress: 100 })], 0],
+  ['a film that was finished since', row('tt2', 5), [row('tt2', 2, { progress: 100, currentTime: 1000 })], 0],
   ['a film that was finished before', row('tt2', 5), [row('tt2', 6, { progress: 100 })], 1],
   ['a film that was left since', row('tt2', 5), [row('tt2', 2)], 1],
+  ['a watched episode that is being watched again', left(5, 2), [{ ...left(5, 2), progress: 100 }], 1],
 ])('the media servers row, after tt1 and tt7 were dismissed: %s', (_, entry, history, count) => {
   const summary = buildEpisodeAvailabilitySummary('tt7', videos, history, { now: new Date(NOW) });
   const dismissals = ['tt1', 'tt7'].map((imdbId) => ({ imdbId, dismissedAt: ago(4) }));

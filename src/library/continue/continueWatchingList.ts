@@ -15,6 +15,7 @@ import {
   isLaterEpisode,
   isMovieRewatchResume,
   isStartedHistoryItem,
+  resumeSecondsFor,
 } from '../history/historyProgressRules';
 import { isWatchedRow } from '../history/watchedRule';
 import type { LibraryItem } from '../items/libraryItem';
@@ -183,7 +184,11 @@ export function excludeSettled(
     // Emby doesn't date titles in progress either.
     if (!playedAt) return true;
     const isFinishedSince = (row: HistoryItem) =>
-      historyItemKey(row) === historyItemKey(entry) && isWatchedRow(row) && (parseTime(row.watchedAt) ?? 0) >= playedAt;
+      historyItemKey(row) === historyItemKey(entry) &&
+      isWatchedRow(row) &&
+      // A watched title with a resume position is being watched again.
+      resumeSecondsFor(row) === undefined &&
+      (parseTime(row.watchedAt) ?? 0) >= playedAt;
     return !isDismissedSince(dismissals, entry) && !history.some(isFinishedSince);
   });
 }
