@@ -46,8 +46,9 @@ export function playButtonLabel(
   return t('Continue S{season}E{episode} - {time}', { season: String(season), episode: String(episode), time });
 }
 
-/** Replaces the Play label while there is nothing to play. */
+/** Replaces the Play label while there is nothing to play, as for a series that is out, but without listed episodes. */
 export function unreleasedLabel({ released }: Pick<AddonMeta, 'released'>, now: number): string {
-  const date = isUnaired(released, now) && episodeDateLabel(released, now);
-  return date ? t('Coming {date}', { date }) : t('Not out yet');
+  const date = episodeDateLabel(released, now);
+  if (!date) return t('Not out yet');
+  return isUnaired(released, now) ? t('Coming {date}', { date }) : t('Nothing to play');
 }

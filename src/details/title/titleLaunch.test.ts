@@ -119,7 +119,7 @@ test("an add-on's default video, a channel, and a season without episodes", () =
   expect(['2026-12-25', undefined, '2020-01-01'].map((released) => unreleasedLabel({ released }, now))).toEqual([
     'Coming Fri 25 Dec',
     'Not out yet',
-    'Not out yet',
+    'Nothing to play',
   ]);
 });
 
