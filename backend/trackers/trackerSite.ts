@@ -44,8 +44,9 @@ export function trackerSite(tracker: Tracker) {
     const title = await tracker.titleName(context.req.param('imdbId'));
     return context.html(page(title ?? 'Unknown title', `This is where ${name} would tell more about it.`));
   });
-  site.get('/:username?', (context) =>
-    context.html(page(context.req.param('username') ?? name, 'This is where the lists would be.')),
+  // `{.*}` also matches an empty name: the site's own URL ends with a slash.
+  site.get('/:username{.*}?', (context) =>
+    context.html(page(context.req.param('username') || name, 'This is where the lists would be.')),
   );
   return site;
 }

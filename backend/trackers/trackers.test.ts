@@ -29,6 +29,7 @@ test('a tracker is linked by a code and imports its history, which is removed wi
   const phone = await client.createAccount();
   const history = async () => (await read(phone, '/sync/snapshot')).history;
   expect(await read(phone, '/simkl/status')).toMatchObject({ configured: true, connected: false });
+  expect((await fetch(`${address}/sites/simkl/`)).status).toBe(200);
 
   const { userCode } = (await phone.request('POST', '/simkl/pin/start')).data;
   const poll = async () => (await phone.request('POST', '/simkl/pin/poll', { userCode })).data.status;
