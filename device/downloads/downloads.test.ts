@@ -9,6 +9,7 @@ import { Readable } from 'node:stream';
 import { gzipSync } from 'node:zlib';
 import { afterAll, expect, test, vi } from 'vitest';
 import { startCompanion } from '../../tests/hosts/ownCompanion';
+import { freeSpace } from '../freeSpace';
 import { createDownloads } from './downloads';
 import { pathInDownloads, watchDisk } from './folder';
 import { openTransfers, type Transfers } from './transfers';
@@ -278,6 +279,19 @@ test.each<[string, Handler | string, object]>([
   await transfers.request({ ...makeRequest(id, url), networkCheck: UNREACHABLE_URL });
   expect((await waitFor(transfers, id, 'FAILED')).failure).toEqual(failure);
   expect((await readdir(downloads)).filter((file) => file.startsWith(id))).toEqual([]);
+});
+
+test('of two downloads that only fit one by one, the second fails at once', async () => {
+  const length = Math.floor((await freeSpace(home)) * 0.6);
+  const { url } = await startHost((_request, response) =>
+    response.writeHead(200, { 'content-length': length }).write(newer),
+  );
+  const { transfers } = await open();
+  await transfers.request(makeRequest('fits', url));
+  await waitFor(transfers, 'fits', 'RUNNING');
+  await transfers.request(makeRequest('surplus', url));
+  expect((await waitFor(transfers, 'surplus', 'FAILED')).failure?.code).toBe(1006);
+  expect(reportOf(transfers, 'fits')?.state).toBe('RUNNING');
 });
 
 test.each([

@@ -123,6 +123,8 @@ interface FetchOptions {
   save(received: number): Promise<void>;
   /** Called when the host starts to send the file. */
   onStart(): void;
+  /** How much of the free space other running downloads still need. */
+  reservedBytes(): number;
   /** Called when the download waits for the network. */
   onOffline(): void;
 }
@@ -202,7 +204,7 @@ async function accept(
   record: TransferRecord,
   response: ExternalResponse,
   file: FileHandle,
-  { path, save, onStart }: FetchOptions,
+  { path, save, onStart, reservedBytes }: FetchOptions,
 ): Promise<void> {
   if (await isPageResponse(response)) {
     // Probably the login page of a captive portal. Keeps the partial file and retries.
@@ -212,10 +214,12 @@ async function accept(
     throw new TransferFailedError(NO_FILM, true);
   }
   const receivedBefore = record.received;
-  await matchPartialFile(record, response, path);
+  matchPartialFile(record, response);
   const kept = record.received > 0 ? receivedBefore : 0;
   await onDisk(file.truncate(kept));
   await save(record.received);
+  const free = await onDisk(freeSpace(dirname(path)));
+  if (record.total - record.received > free - reservedBytes()) throw noSpace();
   onStart();
   await receive(record, response, file, kept, save);
 }
@@ -336,11 +340,7 @@ function forgetFile(record: TransferRecord): void {
  * Checks whether the response continues the partial file. If not, the download starts over, so that two versions never
  * mix.
  */
-async function matchPartialFile(
-  record: TransferRecord,
-  { status, headers }: ExternalResponse,
-  path: string,
-): Promise<void> {
+function matchPartialFile(record: TransferRecord, { status, headers }: ExternalResponse): void {
   const { from, end, size } = rangeOf(headers);
   // If the total size is missing, the range's end gives it: requests like "bytes=5-" ask for the rest of the file.
   const total = (status === 206 ? size || end + 1 : Number(headers['content-length'])) || 0;
@@ -359,7 +359,6 @@ async function matchPartialFile(
     if (status === 206) throw new RetryableFailure(CHANGED);
   }
   Object.assign(record, { total, etag: etag || record.etag, modified: modified || record.modified });
-  if (total - record.received > (await onDisk(freeSpace(dirname(path))))) throw noSpace();
 }
 
 async function bytesAt(file: FileHandle, position: number, length: number): Promise<Buffer> {

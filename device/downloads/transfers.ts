@@ -40,6 +40,8 @@ export async function openTransfers(
 ): Promise<Transfers> {
   const all = new Map<string, Transfer>();
   const listeners = new Set<(report: TransferReport) => void>();
+  /** Downloads that the disk has room for. They keep it while they reconnect. */
+  const admitted = new Set<TransferRecord>();
   await mkdir(recordsFolder, { recursive: true, mode: 0o700 });
 
   const recordPath = (id: string) => join(recordsFolder, `${digestOf(id)}.json`);
@@ -69,7 +71,10 @@ export async function openTransfers(
         path: await pathInDownloads(downloads, record.path),
         signal: stop.signal,
         save: (received) => save({ ...record, received }),
+        reservedBytes: () =>
+          [...admitted].reduce((sum, other) => sum + (other === record ? 0 : missingBytes(other)), 0),
         onStart() {
+          admitted.add(record);
           record.state = 'RUNNING';
           record.isOffline = false;
           emit(transfer);
@@ -86,6 +91,8 @@ export async function openTransfers(
       const failure = error instanceof TransferFailedError ? error.failure : { text: 'Download failed' };
       outcome = { state: 'FAILED', failure };
       if (record.received === 0) await removePart(record);
+    } finally {
+      admitted.delete(record);
     }
     // Saved before the listeners are called, so that a crash can't undo a reported result.
     const ended = { ...record, ...outcome, isOffline: false, url: '', headers: {} };
@@ -225,6 +232,9 @@ function parseRecord(text: string): TransferRecord | null {
     return null;
   }
 }
+
+/** 0 if the length is unknown. */
+const missingBytes = ({ total, received }: TransferRecord) => Math.max(0, total - received);
 
 /** The part of the record that the page may know. */
 function reportOf(record: TransferRecord): TransferReport {

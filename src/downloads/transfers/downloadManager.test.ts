@@ -63,7 +63,12 @@ test('on a full disk only what still fits follows, and the rest waits for room',
   await start('unknown');
   await start('small', { declaredBytes: 700 * MIB });
   device.testControls.free = 800 * MIB;
-  for (const id of ['a', 'b']) device.task(id).report.error('ENOSPC', 1006);
+  Object.assign(device.task('b'), { received: 100 * MIB, total: 300 * MIB });
+  device.task('a').report.error('ENOSPC', 1006);
+  await pass(0);
+  // The other one still needs 200 MiB.
+  expect(device.states()).toEqual(['ENOSPC', 'queued', 'waiting', 'waiting', 'waiting']);
+  device.task('b').report.error('ENOSPC', 1006);
   await pass(0);
   expect(device.states()).toEqual(['ENOSPC', 'ENOSPC', 'waiting', 'waiting', 'queued']);
   await manager.removeDownloads('ann', ['a::', 'small::']);

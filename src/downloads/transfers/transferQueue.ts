@@ -81,7 +81,14 @@ export function createTransferQueue(services: ManagerServices, notify: () => voi
   });
   services.watchNetwork(({ isConnected }) => watchdog.setOnline(isConnected));
 
-  const hasFreeSlot = () => [...live.values()].filter(({ isPaused }) => !isPaused).length < MAX_ACTIVE_DOWNLOADS;
+  const running = () => [...live.values()].filter(({ isPaused }) => !isPaused);
+  const hasFreeSlot = () => running().length < MAX_ACTIVE_DOWNLOADS;
+
+  /** Subtracts what the running downloads still need. */
+  async function unreservedSpace(): Promise<number> {
+    const free = await files.freeSpace();
+    return running().reduce((room, { task }) => room - Math.max(0, task.total - task.received), free);
+  }
 
   function forget(transfer: Transfer): void {
     live.delete(transferId(transfer.profileId, transfer.key));
@@ -95,7 +102,7 @@ export function createTransferQueue(services: ManagerServices, notify: () => voi
     forget(transfer);
     // If the disk is full, only downloads that fit may start, and if it is disconnected, none. Otherwise all waiting
     // downloads would fail one after the other.
-    if (outcome.errorCode === NO_SPACE) void files.freeSpace().then(fillSlots, () => {});
+    if (outcome.errorCode === NO_SPACE) void unreservedSpace().then(fillSlots, () => {});
     else if (outcome.errorCode !== NO_DEVICE) fillSlots();
   }
 
