@@ -233,6 +233,50 @@ test('a paused download stays paused after a restart and can be resumed, and a s
   expect((await readdir(downloads)).filter((name) => name.startsWith('stopped'))).toEqual([]);
 });
 
+test('without an open page, queued downloads start one by one, also after a restart, but paused ones do not', async () => {
+  const asked: string[] = [];
+  let isRestarted = false;
+  const { url } = await startHost(({ url: path = '' }, response) => {
+    asked.push(path.slice(1));
+    if (isRestarted && path !== '/endless') response.end(newer);
+    else response.write(newer);
+  });
+  const order = ({ transfers }: { transfers: Transfers }, id: string, options: Partial<TransferRequest> = {}) =>
+    transfers.request({ ...makeRequest(id, new URL(id, url).href), ...options });
+  const first = await open();
+  await order(first, 'paused', { isHeld: true });
+  for (const command of ['resume', 'pause'] as const) {
+    await first.transfers.command({ id: 'paused', ticket: 'paused', command });
+  }
+  for (const id of ['endless', 'first']) await order(first, id);
+  await order(first, 'second', { isHeld: true });
+  await order(first, 'unreachable', { isHeld: true, url: UNREACHABLE_URL });
+  for (const id of ['third', 'fourth']) await order(first, id, { isHeld: true });
+  await expect.poll(() => asked).toEqual(expect.arrayContaining(['endless', 'first']));
+  await first.transfers.close();
+
+  isRestarted = true;
+  asked.length = 0;
+  const second = await open(first.records);
+  await waitFor(second.transfers, 'fourth', 'DONE');
+  expect(asked.filter((id) => id !== 'endless')).toEqual(['first', 'second', 'third', 'fourth']);
+  expect(reportOf(second.transfers, 'paused')?.state).toBe('PAUSED');
+
+  const expectNoStart = async (last: string, state: string) => {
+    await waitFor(second.transfers, last, state);
+    // Runs after the queue.
+    await second.transfers.command({ id: last, ticket: '', command: 'stop' });
+    expect(reportOf(second.transfers, 'fifth')?.state).toBe('PAUSED');
+  };
+  await order(second, 'fifth', { isHeld: true });
+  await order(second, 'offline', { url: UNREACHABLE_URL, networkCheck: UNREACHABLE_URL });
+  await expectNoStart('offline', 'FAILED');
+  // An open page starts the next one itself.
+  second.transfers.onChange(() => {});
+  await order(second, 'last');
+  await expectNoStart('last', 'DONE');
+});
+
 test.each<[string, string, string, string | undefined]>([
   ['resumes if a new URL has the same etag', '"1"', '?token=2', 'bytes=299000-'],
   ['resumes at the same URL without an etag', '', '', 'bytes=299000-'],

@@ -27,6 +27,8 @@ export interface TransferRecord extends TransferReport {
   source: string;
   /** Hidden from the page. The partial file stays for the next request with the same id. */
   isForgotten?: boolean;
+  /** Epoch milliseconds. Only set while the download waits for a slot, not if the user paused it. */
+  queuedAt?: number;
 }
 
 /** Ends the transfer, without further retries. */
@@ -34,7 +36,7 @@ export class TransferFailedError extends Error {
   override name = 'TransferFailedError';
   constructor(
     readonly failure: TransferFailure,
-    /** Whether the network may be the cause, such as a captive portal. `checkNetwork` then finds out. */
+    /** Whether the network may be the cause, such as a captive portal. `fetchFile` calls `checkNetwork` to find out. */
     readonly mayBeNetwork = false,
   ) {
     super(failure.text);
@@ -156,7 +158,7 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
       if (record.received > furthest) tries = 0;
       furthest = Math.max(furthest, record.received);
       const most = record.state === 'PENDING' ? MAX_FIRST_RETRIES : RETRY_DELAYS_MS.length;
-      if (tries >= most) throw new TransferFailedError(error.failure);
+      if (tries >= most) throw new TransferFailedError(error.failure, network === 'silent');
       await wait(RETRY_DELAYS_MS[tries++], undefined, { signal });
     }
   }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { MAX_ACTIVE_DOWNLOADS } from '../../src/downloads/transfers/transferRules';
 import { fetchFile, partialPath, TransferFailedError, type TransferRecord } from './fetchFile';
 import { type DiskWatch, pathFromUri, pathInDownloads } from './folder';
 import {
@@ -30,6 +31,7 @@ interface Transfer {
 }
 
 const NO_DISK: TransferFailure = { text: 'Could not write the file: ENODEV', code: TRANSFER_CODES.noDevice };
+const DISK_CODES = new Set<number | undefined>([TRANSFER_CODES.noSpace, TRANSFER_CODES.noDevice]);
 const IDLE = { stop: new AbortController(), ended: Promise.resolve() };
 
 /** Manages the companion's transfers. Each has a record file, and resumes from its partial download after a restart. */
@@ -42,7 +44,16 @@ export async function openTransfers(
   const listeners = new Set<(report: TransferReport) => void>();
   /** Downloads that the disk has room for. They keep it while they reconnect. */
   const admitted = new Set<TransferRecord>();
+  let isClosed = false;
   await mkdir(recordsFolder, { recursive: true, mode: 0o700 });
+
+  // Runs requests, commands and the queue one at a time, so that two for the same file can't race.
+  let queue: Promise<unknown> = Promise.resolve();
+  const inTurn = (work: () => Promise<void>): Promise<void> => {
+    const result = queue.then(work);
+    queue = result.catch(() => {});
+    return result;
+  };
 
   const recordPath = (id: string) => join(recordsFolder, `${digestOf(id)}.json`);
 
@@ -65,6 +76,8 @@ export async function openTransfers(
   async function run(transfer: Transfer): Promise<void> {
     const { record, stop } = transfer;
     let outcome: Pick<TransferRecord, 'state' | 'failure'> = { state: 'DONE' };
+    /** The disk or the network has failed, so that queued downloads would fail in turn. */
+    let wouldOthersFail = false;
     try {
       if (await isDiskOut()) throw new TransferFailedError(NO_DISK);
       await fetchFile(record, {
@@ -87,9 +100,11 @@ export async function openTransfers(
       });
     } catch (error) {
       if (stop.signal.aborted) return;
-      if (!(error instanceof TransferFailedError)) console.warn('A download failed:', error);
-      const failure = error instanceof TransferFailedError ? error.failure : { text: 'Download failed' };
+      const isExpected = error instanceof TransferFailedError;
+      if (!isExpected) console.warn('A download failed:', error);
+      const failure = isExpected ? error.failure : { text: 'Download failed' };
       outcome = { state: 'FAILED', failure };
+      wouldOthersFail = DISK_CODES.has(failure.code) || (isExpected && error.mayBeNetwork);
       if (record.received === 0) await removePart(record);
     } finally {
       admitted.delete(record);
@@ -99,6 +114,17 @@ export async function openTransfers(
     await save(ended);
     Object.assign(record, ended);
     emit(transfer);
+    if (!wouldOthersFail) void inTurn(fillSlots);
+  }
+
+  /** Starts queued downloads, oldest first. An open page does that itself. */
+  async function fillSlots(): Promise<void> {
+    if (isClosed || listeners.size > 0) return;
+    const transfers = [...all.values()];
+    const running = transfers.filter(({ record }) => isActive(record)).length;
+    const queued = transfers.filter(({ record }) => record.state === 'PAUSED' && record.queuedAt);
+    queued.sort((a, b) => a.record.queuedAt! - b.record.queuedAt!);
+    for (const next of queued.slice(0, Math.max(0, MAX_ACTIVE_DOWNLOADS - running))) await resume(next);
   }
 
   async function removePart(record: TransferRecord): Promise<void> {
@@ -114,6 +140,14 @@ export async function openTransfers(
     transfer.stop = new AbortController();
     transfer.record.isOffline = false;
     transfer.ended = run(transfer);
+  }
+
+  async function resume(transfer: Transfer): Promise<void> {
+    const { record } = transfer;
+    Object.assign(record, { state: record.total > 0 ? 'RUNNING' : 'PENDING', queuedAt: undefined });
+    await save(record);
+    start(transfer);
+    emit(transfer);
   }
 
   async function halt(transfer: Transfer): Promise<void> {
@@ -155,24 +189,14 @@ export async function openTransfers(
     return {};
   }
 
-  const isActive = ({ state }: TransferRecord) => state === 'PENDING' || state === 'RUNNING';
-
   for (const name of await readdir(recordsFolder)) {
     if (!name.endsWith('.json')) continue;
     const record = parseRecord(await readFile(join(recordsFolder, name), 'utf8'));
     if (!record) continue;
     const transfer = { record, ...IDLE };
     all.set(record.id, transfer);
-    if (isActive(record)) start(transfer);
   }
-
-  // Runs requests and commands one at a time, so that two for the same file can't race.
-  let queue: Promise<unknown> = Promise.resolve();
-  const inTurn = (work: () => Promise<void>): Promise<void> => {
-    const result = queue.then(work);
-    queue = result.catch(() => {});
-    return result;
-  };
+  for (const transfer of all.values()) if (isActive(transfer.record)) start(transfer);
 
   return {
     request: ({ isHeld, ...request }) =>
@@ -183,7 +207,8 @@ export async function openTransfers(
         if (!(await isDiskOut(true))) await mkdir(dirname(path), { recursive: true }).catch(() => {});
         const begun = { received: 0, total: 0, ...(await resumableProgress(request)), source: digestOf(request.url) };
         const state: TransferRecord['state'] = isHeld ? 'PAUSED' : 'PENDING';
-        const transfer = { record: { ...request, state, ...begun }, ...IDLE };
+        const queuedAt = isHeld ? Date.now() : undefined;
+        const transfer = { record: { ...request, state, queuedAt, ...begun }, ...IDLE };
         all.set(request.id, transfer);
         await save(transfer.record);
         if (!isHeld) start(transfer);
@@ -200,12 +225,8 @@ export async function openTransfers(
           record.state = 'PAUSED';
           await save(record);
           emit(transfer);
-        } else if (command === 'resume' && record.state === 'PAUSED') {
-          record.state = record.total > 0 ? 'RUNNING' : 'PENDING';
-          await save(record);
-          start(transfer);
-          emit(transfer);
-        } else if (command === 'stop') await drop(transfer);
+        } else if (command === 'resume' && record.state === 'PAUSED') await resume(transfer);
+        else if (command === 'stop') await drop(transfer);
         else if (command === 'forget') await forget(transfer);
       }),
     deleteFor: (path) =>
@@ -218,7 +239,11 @@ export async function openTransfers(
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
-    close: () => inTurn(async () => void (await Promise.all([...all.values()].map(halt)))),
+    close: () =>
+      inTurn(async () => {
+        isClosed = true;
+        await Promise.all([...all.values()].map(halt));
+      }),
   };
 }
 
@@ -232,6 +257,8 @@ function parseRecord(text: string): TransferRecord | null {
     return null;
   }
 }
+
+const isActive = ({ state }: TransferRecord) => state === 'PENDING' || state === 'RUNNING';
 
 /** 0 if the length is unknown. */
 const missingBytes = ({ total, received }: TransferRecord) => Math.max(0, total - received);

@@ -19,7 +19,7 @@ export interface TransferRequest {
   notes: Record<string, string>;
   /** URL that responds with JSON if the internet is reachable. Detects captive portals. */
   networkCheck?: string;
-  /** Starts paused. */
+  /** Queues the transfer. It starts on "resume" or, while no page is open, after another one has ended. */
   isHeld?: boolean;
 }
 

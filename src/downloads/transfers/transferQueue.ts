@@ -60,7 +60,7 @@ export type TransferQueue = ReturnType<typeof createTransferQueue>;
 export function createTransferQueue(services: ManagerServices, notify: () => void) {
   const { engine, files, records, clock, report } = services;
   const live = new Map<string, Transfer>();
-  /** Downloads that wait for a slot, oldest first. The engine keeps them paused, also across restarts. */
+  /** Downloads that wait for a slot, oldest first. While the app is closed, the engine starts them. */
   const waiting = new Map<string, Pick<Transfer, 'profileId' | 'key' | 'task'>>();
 
   function patch({ profileId, key }: Pick<Transfer, 'profileId' | 'key'>, fields: Partial<DownloadRecord>): void {

@@ -55,7 +55,10 @@ export interface DownloadTask {
   /** Replaces the previous handlers. Tasks from `listTasks` send events too, unless they have ended. */
   attach(handlers: DownloadHandlers): void;
   start(): void;
-  /** Call this in place of `start` to queue the task. It waits for `resume`, even if the app is restarted. */
+  /**
+   * Call this in place of `start` to queue the task. It waits for `resume`, even if the app is restarted. While the app
+   * is closed, the engine starts the next one whenever another ends, unless the network or the disk has failed.
+   */
   hold(): void;
   pause(): void;
   resume(): void;
