@@ -280,20 +280,36 @@ test('a host who returns from another tab rejoins the room, even if it is full, 
   await expect(invite).toHaveCount(0);
 });
 
-test("a lobby without sources retries, and says why a film from a media server isn't offered", async ({
-  page,
+test('without a source from an add-on, the host plays from a media server, and a guest their download', async ({
+  people,
   world,
 }) => {
-  await signIn(page, await backendClient(world.backend).createAccount());
-  await linkServer(page, await sampleServer(world, 'jellyfin'));
-  await planStreams(world, 'cinemeta', { status: 503, times: 100 });
-  await hostParty(page);
-  await expect(shown(page, 'Your media server has this title,')).toBeVisible(TIMEOUT);
-  await expectAccessible(page);
-  await resetSamples(world);
+  const [{ page: anna }, { page: ben }] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
-  await button(page, 'Retry').click();
-  await expect(sourceRow(page, 'Test card')).toContainText('Ready', TIMEOUT);
+  await pressPlay(ben, FILM);
+  await button(ben, 'Download').click();
+  await dialog(ben, 'Saving offline').getByRole('button', { name: 'OK' }).click();
+  await expect(button(ben, 'Play offline')).toBeVisible(TIMEOUT);
+
+  await resetSamples(world);
+  await planStreams(world, 'cinemeta', { status: 503, times: 100 });
+  const server = await sampleServer(world, 'jellyfin');
+  await linkServer(anna, server);
+  await server.set({ condition: 'off', playsTestCard: true });
+  const code = await hostParty(anna, ['Anyone with the code', 'Join straight in']);
+  await expect(shown(anna, 'Nothing to play')).toBeVisible(TIMEOUT);
+  await expectAccessible(anna);
+  await server.set({ condition: 'up' });
+  await button(anna, 'Retry').click();
+  await expect(sourceRow(anna, 'Your server')).toContainText('Ready', TIMEOUT);
+
+  await ben.goto(`/party/${code}`);
+  await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(TIMEOUT);
+  await expect(sourceRow(ben, 'Saved for offline')).toContainText('Ready', TIMEOUT);
+  await button(ben, 'Ready').click();
+  await expect(shown(anna, 'Everyone is ready.')).toBeVisible();
+  await button(anna, 'Start party').click();
+  await Promise.all([anna, ben].map((page) => expectPlaying(page)));
 });
 
 test('a party’s code can be entered with an input method, or pasted with the surrounding message', async ({

@@ -5,18 +5,15 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { hasStreamSource } from '#/addons/streams/streamAvailability';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { customBadgesFor } from '#/core/settings/values/badgeRules';
-import { useLoaded } from '#/core/useLoaded';
 import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { t } from '#/i18n/messages';
-import { partyRoomKey, partyStreamsParams } from '#/library/episodes/partyEpisodes';
-import { findServerSources } from '#/mediaservers/play/serverSources';
+import { useMediaServers } from '#/mediaservers/useMediaServers';
 import { CustomBadge } from '#/sources/badges/FormatBadges';
 import { NoResultsBlock, NoStreamSourceState } from '#/sources/list/EmptyStates';
 import { SourceRow } from '#/sources/list/SourceRow';
 import { SourcesRefreshButton } from '#/sources/list/SourcesRefreshButton';
 import { p2pService } from '#/sources/p2p/p2pService';
 import { scanEndMessage, streamScanEnd } from '#/sources/search/scanRules';
-import { createServerSearch } from '#/sources/search/serverSearch';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { AlertTriangle, Crown } from '#/ui/icons/icons';
 import { NimboIn } from '#/ui/motion/NimboIn';
@@ -25,7 +22,6 @@ import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { partyStyles } from '../controls/partyStyles';
 import { WarningBanner } from '../controls/WarningBanner';
-import type { PartyMedia } from '../partyProtocol';
 import { useWatchParty } from '../WatchPartyProvider';
 import { hostCardEyebrow, lobbyCurrentPill, sourceMatchLine } from '../watchPartySetup';
 import { LOBBY_SOURCES_PAGE, shownCandidates, sourcePlayability, torrentPlayability } from './lobbyCandidates';
@@ -39,9 +35,12 @@ export function LobbySourcesTab({ sources }: { sources: LobbySourcesStore }) {
     (state) => state,
   );
   const hasAddons = useAddons((addons) => hasStreamSource(addons.activeAddons));
+  const { activeServers } = useMediaServers();
+  const canSearch = hasAddons || activeServers.length > 0;
   const [count, setCount] = useState(LOBBY_SOURCES_PAGE);
   const shown = shownCandidates(candidates, count, selected?.key);
   const hiddenSourceCount = candidates.length - shown.length;
+  const isEmpty = shown.length === 0 && !loading;
 
   return (
     <View style={[shared.fill, shared.stack]}>
@@ -57,11 +56,16 @@ export function LobbySourcesTab({ sources }: { sources: LobbySourcesStore }) {
             <SourcesRefreshButton spinning={loading} onPress={sources.retry} />
           )}
         </NimboIn>
-        {hasAddons &&
-          shown.length === 0 &&
-          loading &&
-          [0, 1, 2].map((index) => <NimboSkeleton key={index} height={64} />)}
-        {shown.length === 0 && !(hasAddons && loading) && <NothingFound sources={sources} hasAddons={hasAddons} />}
+        {shown.length === 0 && loading && [0, 1, 2].map((index) => <NimboSkeleton key={index} height={64} />)}
+        {isEmpty && !canSearch && <NoStreamSourceState compact />}
+        {isEmpty && canSearch && (
+          <NoResultsBlock
+            compact
+            title={t('Nothing to play')}
+            message={scanEndMessage(streamScanEnd(0, failures, true))!}
+            onRetry={sources.retry}
+          />
+        )}
         {shown.map(({ key, stream, matched }) => (
           <LobbySourceRowView
             key={key}
@@ -85,34 +89,6 @@ export function LobbySourcesTab({ sources }: { sources: LobbySourcesStore }) {
         <WarningBanner text={t('That source could not be reached. Pick another to get ready.')} />
       )}
     </View>
-  );
-}
-
-async function isOnMediaServer(media: PartyMedia): Promise<boolean> {
-  let isFound = false;
-  const search = createServerSearch(findServerSources, ({ serverOptions = [] }) => {
-    isFound ||= serverOptions.length > 0;
-  });
-  await search.start({ ...partyStreamsParams(media), title: media.title }, '', false);
-  return isFound;
-}
-
-/** Shown if no add-on has a source. If a media server has the title, the text explains why it isn't listed. */
-function NothingFound({ sources, hasAddons }: { sources: LobbySourcesStore; hasAddons: boolean }) {
-  const media = useWatchParty((party) => party.media);
-  const failures = useStoreWhileVisible(sources.store, (state) => state.failures);
-  const isOnServer = useLoaded(media && partyRoomKey(media), () => isOnMediaServer(media!));
-  const text = isOnServer
-    ? t('Your media server has this title, but watch parties only play sources from addons.')
-    : scanEndMessage(streamScanEnd(0, failures, true))!;
-  if (!hasAddons && !isOnServer) return <NoStreamSourceState compact />;
-  return (
-    <NoResultsBlock
-      compact
-      title={t('Nothing to play')}
-      message={text}
-      onRetry={hasAddons ? sources.retry : undefined}
-    />
   );
 }
 

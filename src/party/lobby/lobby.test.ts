@@ -6,7 +6,7 @@ import { computeMatchToken } from '#/sources/partySource';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { NO_ROOM } from '../state/roomState';
 import { buildLobbyCandidates, shownCandidates } from './lobbyCandidates';
-import { lobbyStreamsParams, runCountdown } from './lobbyHandOver';
+import { lobbyDownloadParams, lobbyStreamsParams, runCountdown } from './lobbyHandOver';
 import { type LobbyQuery, startLobbySearch } from './lobbySearch';
 import { initialLobbySelection, type LobbyEffect, type LobbyEvent, reduceLobby } from './lobbySelection';
 import { probeStreamUrl } from './probeStreamUrl';
@@ -162,6 +162,19 @@ test('the sources screen gets the picked source among rows of the same name, and
     launch: { kind: 'resume', chosenUrl: rows[1]!.url },
   });
   expect(findSavedRelease(rows, params.torrentTitle!, 'en')).toBe(rows[1]);
+});
+
+test('only a download skips the sources screen, and starts at the same position without naming a release', () => {
+  const media = { imdbId: 'tt1', type: 'movie', title: 'Film' };
+  const room = { ...NO_ROOM, joinedInProgressAt: 9 };
+  const saved = stream('1080p', { url: 'file:///saved.mp4' });
+  const [download, other] = [saved, large].map((row) => {
+    const [candidate] = buildLobbyCandidates([row], null, null, 'none');
+    return lobbyDownloadParams(lobbyStreamsParams(room, media, candidate!), candidate!, { videoPlayerEngine: 'auto' });
+  });
+  expect(download).toMatchObject({ id: 'tt1', uri: saved.url, resumeTime: 9 });
+  expect(download).not.toHaveProperty('torrentTitle');
+  expect(other).toBeNull();
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { findInfoHash } from '#/addons/streams/sourceIdentity';
-import { classifyStreamSource } from '#/playback/session/streamKinds';
+import { classifyStreamSource, isPlayableInternally } from '#/playback/session/streamKinds';
 import { canPlayP2p, offersP2p, type P2pState } from '#/sources/p2p/p2pService';
 import { computeMatchToken } from '#/sources/partySource';
 import { compareWatchPartyCandidates, type PartyCandidate } from '#/sources/ranking/rankFields';
@@ -26,9 +26,8 @@ export const torrentPlayability = (p2p: P2pState): Playability => {
 };
 
 export function sourcePlayability(stream: AddonStream, torrents: Playability): Playability {
-  const kind = classifyStreamSource(stream);
-  if (kind === 'http') return 'plays';
-  return kind === 'magnet' ? torrents : 'none';
+  if (isPlayableInternally(stream)) return 'plays';
+  return classifyStreamSource(stream) === 'magnet' ? torrents : 'none';
 }
 
 /** Returns one candidate per URL, the host's file first. */

@@ -1,9 +1,13 @@
 import { releaseTitleOf } from '#/addons/streams/sourceIdentity';
 import type { Clock } from '#/core/clock';
+import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { omitNullish } from '#/core/values/records';
 import { partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { StreamsRouteParams } from '#/ui/navigation/routes';
+import { resolvePlayerSession } from '#/playback/session/playerSession';
+import { playerParamsForRow } from '#/sources/opening/playerRoute';
+import { downloadedRow } from '#/sources/screen/streamsStore';
+import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import type { PartyMedia } from '../partyProtocol';
 import { armingOf, pendingStart } from '../rules/startGate';
 import type { RoomState } from '../state/roomState';
@@ -50,6 +54,22 @@ export function lobbyStreamsParams(
     launch: { kind: 'resume' },
     ...sourceParams(room, selected),
   };
+}
+
+/**
+ * The player's parameters if a download is selected, else null. The sources screen would search first, and might play
+ * something else.
+ */
+export function lobbyDownloadParams(
+  params: StreamsRouteParams,
+  selected: LobbyCandidate | null,
+  settings: Pick<ProfileSettings, 'videoPlayerEngine'>,
+): PlayerRouteParams | null {
+  if (!selected?.url.startsWith('file://')) return null;
+  // Without the row's name, which the history would save as the release to search for.
+  const row = downloadedRow(selected.url);
+  const session = resolvePlayerSession(row, settings);
+  return session && playerParamsForRow(params, row, session);
 }
 
 interface Countdown {

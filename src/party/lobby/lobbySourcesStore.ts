@@ -25,7 +25,7 @@ const report = (code: 'no_streams' | 'resolve_failed') =>
 
 export type LobbySourcesStore = ReturnType<typeof createLobbySourcesStore>;
 
-/** Searches the add-ons for sources, feeds `reduceLobby` with events and carries out its effects. */
+/** Searches for sources, feeds `reduceLobby` with events and carries out its effects. */
 export function createLobbySourcesStore(
   party: StoreApi<WatchPartyState>,
   myId: string,
@@ -79,15 +79,13 @@ export function createLobbySourcesStore(
       if (isCurrent()) dispatch({ kind: 'pressed', key });
     },
 
-    /** Retries the add-ons without results. */
+    /** Searches again, except in the add-ons that had results. */
     retry(): void {
-      if (!search) return;
       dispatch({ kind: 'retried' });
-      search.retry();
+      search?.retry();
     },
 
-    /** `query` is null without add-ons. */
-    search(query: LobbyQuery | null): Unsubscribe {
+    search(query: LobbyQuery): Unsubscribe {
       const isCurrent = searches.begin();
       isCurrentSearch = isCurrent;
       store.setState(initialLobbySelection(roomInfo(party.getState())));
@@ -103,19 +101,16 @@ export function createLobbySourcesStore(
           (now, before) => torrentPlayability(now) !== torrentPlayability(before) && noteRoom(),
         ),
       ];
-      search =
-        query &&
-        startLobbySearch(systemClock, query, {
-          onStreams: (streams) => dispatch({ kind: 'streams-added', streams }),
-          onEnd(failures) {
-            const { loading, streams } = store.getState();
-            if (!failures) report('resolve_failed');
-            else if (loading && streams.length === 0) report('no_streams');
-            dispatch({ kind: 'search-ended', failures: failures ?? [] });
-          },
-        });
-      if (search) ends.push(search.stop);
-      else dispatch({ kind: 'search-ended', failures: [] });
+      search = startLobbySearch(systemClock, query, {
+        onStreams: (streams) => dispatch({ kind: 'streams-added', streams }),
+        onEnd(failures) {
+          const { loading, streams } = store.getState();
+          if (!failures) report('resolve_failed');
+          else if (loading && streams.length === 0) report('no_streams');
+          dispatch({ kind: 'search-ended', failures: failures ?? [] });
+        },
+      });
+      ends.push(search.stop);
       return () => {
         for (const end of ends) end();
       };

@@ -5,6 +5,8 @@ import { addonService } from '#/addons/addonService';
 import { hasStreamSource } from '#/addons/streams/streamAvailability';
 import { systemClock } from '#/core/clock';
 import { useAuth } from '#/core/session/AuthProvider';
+import { useSettingsStore } from '#/core/settings/SettingsProvider';
+import { useDownloadsStore } from '#/downloads/DownloadProvider';
 import { partyStreamId, partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import { askP2pConsent } from '#/sources/p2p/p2pPick';
 import { useShowNotice } from '#/sources/useShowNotice';
@@ -15,9 +17,10 @@ import type { PartyMedia } from '../partyProtocol';
 import { isStartMissed, pendingStart } from '../rules/startGate';
 import { useKidCheck } from '../screens/useKidCheck';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
-import { lobbyStreamsParams, runCountdown } from './lobbyHandOver';
+import { lobbyDownloadParams, lobbyStreamsParams, runCountdown } from './lobbyHandOver';
 import type { LobbyQuery } from './lobbySearch';
 import { createLobbySourcesStore, type LobbySourcesStore } from './lobbySourcesStore';
+import { findOwnFiles } from './ownFiles';
 
 function useLobbySources(media: PartyMedia | null): LobbySourcesStore {
   const party = useWatchPartyStore();
@@ -25,18 +28,25 @@ function useLobbySources(media: PartyMedia | null): LobbySourcesStore {
   const showNotice = useShowNotice();
   const [sources] = useState(() => createLobbySourcesStore(party, myId, () => askP2pConsent(showNotice)));
   const addons = useAddonsStore();
+  const downloads = useDownloadsStore();
   const hasAddons = useAddons((addons) => hasStreamSource(addons.activeAddons));
   // Same ids as on the sources screen, so that it finds the source picked here.
   const type = media && partyStreamsParams(media).type;
   const id = media && partyStreamId(media);
   useEffect(() => {
-    if (!type || !id) return;
-    const ask: LobbyQuery = (without, onStreams, onFailed) => {
-      const asked = addons.getState().activeAddons.filter((addon) => !without.has(addon.id));
-      return addonService.queryAllStreams(asked, type, id, onStreams, onFailed);
+    // Not the hook's `media`, which may change without being another title. That would restart the search.
+    const { media } = party.getState();
+    if (!media || !type || !id) return;
+    const query: LobbyQuery = async (without, onStreams, onFailed) => {
+      if (hasAddons) {
+        const asked = addons.getState().activeAddons.filter((addon) => !without.has(addon.id));
+        await addonService.queryAllStreams(asked, type, id, onStreams, onFailed);
+      }
+      const canPlay = sources.store.getState().candidates.some(({ use }) => use === 'plays');
+      if (!canPlay) await findOwnFiles(media, downloads.getState(), onStreams);
     };
-    return sources.search(hasAddons ? ask : null);
-  }, [sources, type, id, hasAddons, addons]);
+    return sources.search(query);
+  }, [sources, type, id, hasAddons, addons, party, downloads]);
   return sources;
 }
 
@@ -83,6 +93,7 @@ export function useLobby() {
   const party = useWatchPartyStore();
   const navigation = useRootNavigation();
   const isFocused = useIsFocused();
+  const settings = useSettingsStore();
   const { showDialog } = useDialog();
   const isInParty = useWatchParty((room) => room.isInParty);
   const roomMedia = useWatchParty((room) => (room.screen === 'lobby' ? room.media : null));
@@ -98,9 +109,12 @@ export function useLobby() {
     const room = party.getState();
     if (isLeaving.current || !room.media) return;
     isLeaving.current = true;
-    const params = lobbyStreamsParams(room, room.media, sources.store.getState().selected);
+    const { selected } = sources.store.getState();
+    const params = lobbyStreamsParams(room, room.media, selected);
+    const ofDownload = lobbyDownloadParams(params, selected, settings.getState().settings);
     room.setScreen('film');
-    navigation.replace('Streams', params);
+    if (ofDownload) navigation.replace('Player', ofDownload);
+    else navigation.replace('Streams', params);
   }
   const countdown = useLobbyCountdown(media !== null && isFocused, handOver);
 
