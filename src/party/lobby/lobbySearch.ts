@@ -4,7 +4,7 @@ import type { Clock } from '#/core/clock';
 import { createTimer } from '#/core/timer';
 import type { AddonFailure } from '#/sources/search/scanRules';
 
-/** Queries all add-ons except those in `without`. */
+/** Queries all add-ons except those in `without`, and if none has a source that plays, the user's own files. */
 export type LobbyQuery = (
   without: ReadonlySet<string | undefined>,
   onStreams: (streams: AddonStream[]) => void,
