@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { type StoreApi, useStore } from 'zustand';
 import { FloatingReactions } from '#/party/FloatingReactions';
-import { armingOf } from '#/party/rules/startGate';
+import { armingOf, pendingStart } from '#/party/rules/startGate';
 import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import type { ControlsStore } from '../controls/controlsStore';
@@ -57,7 +57,8 @@ function InParty({ playback, controls, sync, sourceUri, duration, logoUri }: Par
   const failed = useEngineState(playback, (state) => Boolean(state.error));
   const bottomBarHeight = useStore(controls, (state) => state.bottomBarHeight);
   const chatOpen = useStore(controls, (state) => state.chatOpen);
-  const isGated = arming !== null || countdown !== null;
+  // Doesn't use `countdown`, which is set slightly after the gate has changed: notices would appear in between.
+  const isGated = useWatchParty(({ gate }) => armingOf(gate) !== null || pendingStart(gate)?.reason === 'start');
   return (
     <>
       <PartyNoticePills
