@@ -83,7 +83,9 @@ export function showsCover(input: StepInput): boolean {
   if (opening) return opening.isAutomatic;
   const failed = failedBefore(params);
   if (failed) return failed !== input.handledAdvance;
-  const canCome = !input.serverSearchDone || (scan.streamAddons.length > 0 && scanEndMessage(scan.end) === null);
+  // While offline, servers may be out of reach, and the list offers the title's download.
+  const awaitsServers = !input.serverSearchDone && scan.end?.kind !== 'offline';
+  const canCome = awaitsServers || (scan.streamAddons.length > 0 && scanEndMessage(scan.end) === null);
   return pickStatus === 'open' && (awaitsPreferredServer(input) || (expectsAutoPick(input) && canCome));
 }
 

@@ -366,6 +366,17 @@ describe('automatic picks', () => {
     expect(screen.opened()).toEqual(['server']);
   });
 
+  test('while offline, the list is only hidden for the server that played the last episode', async () => {
+    for (const params of [next, { ...next, preferServer: 's' }]) {
+      const screen = openScreen({ params, settings: auto });
+      screen.network.setState({ isConnected: false });
+      for (const id of ['a', 'b']) await screen.respond(id, 'fails');
+      expect(screen.isHidden()).toBe('preferServer' in params);
+      await screen.servers([SERVER]);
+      expect(screen.opened()).toEqual(['server']);
+    }
+  });
+
   test.each(['nextEpisode', 'best'] as const)(
     'a torrent starts by itself for "%s" where there is nothing else',
     async (kind) => {
@@ -603,8 +614,8 @@ describe('searching again', () => {
       const screen = openScreen({ settings: { autoPlay: true } });
       screen.network.setState({ isConnected: false });
       for (const id of ['a', 'b']) await screen.respond(id, 'fails');
-      await screen.servers([]);
       expect([screen.state().scan.end?.kind, screen.isHidden()]).toEqual(['offline', false]);
+      await screen.servers([]);
       screen.streams.setRoute(screen.state().params, isFocused);
       screen.comeBack();
       await screen.back();
