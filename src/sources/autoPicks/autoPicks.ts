@@ -9,6 +9,7 @@ import { classifyStreamSource, isPlayableInternally } from '#/playback/session/s
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { canPlayP2p, offersP2p, type P2pState, wasNoSharers } from '../p2p/p2pService';
+import { resolutionScore } from '../ranking/rankFields';
 import { isOverSizeLimit, isTorrentOnly, rankFieldsForStream } from '../ranking/streamOrdering';
 import { type ScanState, shownRowsOf } from '../search/sourceScan';
 import { failedSourceOf, isPartyFile, resumesSavedSource, startsNextEpisode } from '../streamsRoute';
@@ -130,9 +131,24 @@ const previousReleaseOf = ({ launch }: StreamsRouteParams) =>
   launch && 'previousRelease' in launch ? launch.previousRelease : undefined;
 
 /** Prefers the previous episode's release. */
-export function bestOf(rows: readonly AddonStream[], params: StreamsRouteParams): AddonStream | undefined {
+function bestOf(rows: readonly AddonStream[], params: StreamsRouteParams): AddonStream | undefined {
   const previousRelease = previousReleaseOf(params);
   return (previousRelease && findSimilarRelease(rows, previousRelease)) || rows[0];
+}
+
+const resolutionOf = (row: AddonStream) => resolutionScore(rankFieldsForStream(row).resolution);
+
+/**
+ * The torrent to try after `failed`, which has no peers. Those with a higher resolution come last, since the connection
+ * may be too slow for them.
+ */
+export function torrentAfter(failed: AddonStream, { params, scan, serverOptions, p2p }: PickInput) {
+  const excess = (row: AddonStream) => Math.max(0, resolutionOf(row) - resolutionOf(failed));
+  const untried = shownRowsOf(scan, serverOptions).filter((row) => isTorrentOnly(row) && !wasNoSharers(p2p, row));
+  return bestOf(
+    untried.sort((a, b) => excess(a) - excess(b)),
+    params,
+  );
 }
 
 /** Picks the host's file as soon as it is found, or else the best row at the end of the search. */

@@ -79,7 +79,7 @@ function scoresOf<Value>(...order: Value[]): (value: Value) => number {
   return (value) => scores.get(value) ?? 0;
 }
 
-const resolutionScore = scoresOf<Resolution>('2160p', '1440p', '1080p', '720p', '576p', '480p');
+export const resolutionScore = scoresOf<Resolution>('2160p', '1440p', '1080p', '720p', '576p', '480p');
 const sourceScore = scoresOf<ReleaseSource>('Remux', 'BluRay', 'WEB-DL', 'WEBRip', 'HDRip', 'BDRip', 'DVDRip', 'HDTV');
 const codecScore = scoresOf<VideoCodec>('HEVC', 'AV1', 'AVC', 'XviD', 'DivX');
 const audioScore = scoresOf<AudioFormat>(

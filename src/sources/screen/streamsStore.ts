@@ -18,14 +18,13 @@ import { startTiming } from '#/playback/startTiming';
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import { trackParams } from '#/ui/navigation/trackParams';
-import { bestOf, expectsAutoPick } from '../autoPicks/autoPicks';
+import { expectsAutoPick, torrentAfter } from '../autoPicks/autoPicks';
 import { needsP2p, nextStep, type ScanReason, type Step, type StepInput } from '../autoPicks/nextStep';
 import { bingeGroupFor, rememberBingeGroup } from '../bingeGroups';
 import { type OpenStreamServices, openStream } from '../opening/openStream';
 import { playerParamsForLink } from '../opening/playerRoute';
-import { type P2pService, wasNoSharers } from '../p2p/p2pService';
+import type { P2pService } from '../p2p/p2pService';
 import { beginPlayAttempt, endPlayAttempt, playAttemptReachedPlayer, reportUnplayablePick } from '../playAttempts';
-import { isTorrentOnly } from '../ranking/streamOrdering';
 import { reportScanEnd } from '../search/scanReports';
 import { createServerSearch, NO_SERVER_SEARCH, type ServerSearchState } from '../search/serverSearch';
 import { type ReadonlyStore, type SourceScan, shownRowsOf } from '../search/sourceScan';
@@ -209,14 +208,13 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       if (isCurrent()) setState({ opening: null });
       return;
     }
-    const rows = shownRowsOf(getState().scan, getState().serverOptions);
-    const index = rows.indexOf(row);
     if (outcome.kind !== 'player') {
-      const isUntried = (other: AddonStream) => isTorrentOnly(other) && !wasNoSharers(getState().p2p, other);
-      const next = outcome.kind === 'no-sharers' && !byViewer && bestOf(rows.filter(isUntried), params);
+      const next = outcome.kind === 'no-sharers' && !byViewer && torrentAfter(row, getState());
       return next ? open({ ...choice, row: next }) : setState({ opening: null });
     }
 
+    const rows = shownRowsOf(getState().scan, getState().serverOptions);
+    const index = rows.indexOf(row);
     if (params.type === 'series') rememberBingeGroup(params.id, row.behaviorHints?.bingeGroup);
     playAttemptReachedPlayer();
     console.log(`[Streams] opening the player row=${index + 1}/${rows.length} by=${byViewer ? 'viewer' : 'app'}`);
