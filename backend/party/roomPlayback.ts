@@ -22,7 +22,7 @@ type Phase =
 
 interface Audience {
   hostId: string;
-  /** Members who are in the lobby or the player. */
+  /** Members for whom the room waits. */
   presentIds(): string[];
   /** Emits to connected members, optionally only to those for whom `hears` returns true. */
   to(hears?: (userId: string) => boolean): Emit;

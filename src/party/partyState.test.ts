@@ -404,7 +404,7 @@ test('a guest who is removed while away does not get the seat back by reconnecti
   expect(host.state().participants).toHaveLength(2);
 });
 
-test('members see who is away: in another film, offline, or not yet back in the room', async () => {
+test('members see who is away: in another film, without a source, offline, or not yet back in the room', async () => {
   const { pass, answered, host, guest, code } = await lobby();
   const isThere = () => host.state().participants.find(({ userId }) => userId === 'ben')?.present;
   guest.state().setScreen('elsewhere');
@@ -420,6 +420,17 @@ test('members see who is away: in another film, offline, or not yet back in the 
   guest.setNetwork(true);
   await pass(5000);
   expect([guest.state().connectionLost, isThere()]).toEqual([false, false]);
+
+  guest.state().setScreen('film');
+  guest.state().emitPresent(false);
+  guest.setNetwork(false);
+  await pass(1000);
+  guest.setNetwork(true);
+  await pass(5000);
+  expect([guest.state().connectionLost, isThere()]).toEqual([false, false]);
+  guest.state().setScreen('lobby');
+  await pass(1000);
+  expect(isThere()).toBe(true);
 });
 
 test('starting or joining a party on a second device ends the one on the first only if the user agrees', async () => {

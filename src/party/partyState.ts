@@ -61,6 +61,7 @@ const FORWARDED = [
   'forceStart',
   'releaseStart',
   'emitMatchReport',
+  'emitPresent',
   'serverNow',
   'inviteFriend',
   'broadcastActivity',
@@ -226,7 +227,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       const before = get().screen;
       if (!get().isInParty || screen === before) return;
       set({ screen, joinedInProgressAt: screen === 'lobby' ? get().getFilmPosition() : null });
-      if ([screen, before].includes('elsewhere')) service.emitPresent(screen !== 'elsewhere');
+      service.emitPresent(screen !== 'elsewhere');
       if (!get().isHost || before !== 'film' || screen !== 'elsewhere') return;
       set({ hasLeftStart: get().gate.kind === 'arming' });
       services.askToEnd();
@@ -296,8 +297,6 @@ export function createWatchPartyStore(services: PartyStoreServices) {
           hostSource,
           matchKey: service.getMatchKey(),
         });
-        // Corrects the backend, which counts every member who joins or reconnects as present.
-        if (get().screen === 'elsewhere') service.emitPresent(false);
       }),
       // Without a response, the invite stays, so that the user can try again.
       on('JOIN_RESPONSE', ({ code }) => get().dismissInvite(code)),

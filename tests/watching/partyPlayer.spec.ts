@@ -281,7 +281,7 @@ test('a guest is told briefly that the host is offline, and is in sync again aft
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
-test('the start and the next episode wait for a slow guest, and include guests who join meanwhile', async ({
+test('the party waits for a slow guest, includes guests who join meanwhile, and starts without those who have no source', async ({
   people,
   world,
 }) => {
@@ -310,6 +310,15 @@ test('the start and the next episode wait for a slow guest, and include guests w
   await release();
   await expectAllPlaying(anna, ben, cleo);
   for (const guest of [ben, cleo]) await expectInStep(anna, guest);
+
+  // Only the host, who searches first, gets a source for this episode.
+  await resetSamples(world);
+  const stream = { name: 'Test', title: 'Test card', url: `${world.samples}/films/test-card/card.mp4` };
+  await planStreams(world, 'cinemeta', { body: { streams: [stream] } });
+  await planStreams(world, 'cinemeta', { body: { streams: [] }, times: 100 });
+  await pickEpisode(anna, 3);
+  for (const { page } of [ben, cleo]) await expect(page.getByText('Nothing playable was found')).toBeVisible(TIMEOUT);
+  await expectAllPlaying(anna);
   expect([...anna.errors, ...ben.errors, ...cleo.errors]).toEqual([]);
 });
 

@@ -32,6 +32,8 @@ export function createWatchPartyService(services: PartyServices) {
   let room: { code: string; isHost: boolean } | null = null;
   let matchKey: string | null = null;
   let localUserId: string | null = null;
+  /** The last value of `room:present`. */
+  let isPresent = true;
   const isHost = () => room?.isHost ?? false;
   const myUserId = () => localUserId;
   const roomCode = () => room?.code ?? null;
@@ -99,6 +101,9 @@ export function createWatchPartyService(services: PartyServices) {
     serverClock.seed(snapshot.serverTs);
     serverClock.burst();
     playback.applySnapshot(snapshot);
+    // The backend counts every member who joins or reconnects as present.
+    if (!rejoin) isPresent = true;
+    if (!isPresent) send('room:present', { present: false });
     // After a lost connection, an empty list matters too: playback may no longer be paused for stalled members.
     const userIds = asArray(snapshot.stalledUserIds);
     // The backend ignores stalls that are reported offline. `timedOut` gives the film a few seconds to load before the
@@ -223,8 +228,11 @@ export function createWatchPartyService(services: PartyServices) {
 
     sendChat: (text: string) => send('room:chat', { text }),
     emitReaction: (emote: string) => send('room:reaction', { emote }),
-    /** Whether the user is in the lobby or the film, so that the room waits for them. */
-    emitPresent: (present: boolean) => send('room:present', { present }),
+    /** Whether the room waits for the user: in the lobby, and in the film unless there is nothing to play. */
+    emitPresent(present: boolean): void {
+      if (present !== isPresent) send('room:present', { present });
+      isPresent = present;
+    },
     emitReady: (ready: boolean) => send('room:ready', { ready }),
     emitJoinDecision: (userId: string, approve: boolean) => send('room:join_decision', { userId, approve }),
     emitKick: (userId: string) => send('room:kick', { userId }),

@@ -127,6 +127,12 @@ function startingRows({ scan, serverOptions, serverSearchDone, p2p }: PickInput)
   return rows.filter((row) => isTorrentOnly(row) && !wasNoSharers(p2p, row));
 }
 
+/** Whether a listed row can play. Includes torrents that the viewer still has to allow. */
+export function hasPlayableRow(input: PickInput): boolean {
+  const p2p = { ...input.p2p, settings: { ...input.p2p.settings, enabled: true } };
+  return startingRows({ ...input, p2p }).length > 0;
+}
+
 const previousReleaseOf = ({ launch }: StreamsRouteParams) =>
   launch && 'previousRelease' in launch ? launch.previousRelease : undefined;
 

@@ -43,6 +43,7 @@ interface Launch {
   withSavedAudio?: OpenStreamServices['withSavedAudio'];
   serverResumePoint?: () => Promise<number>;
   savedFile?: Promise<string | undefined>;
+  isInParty?: boolean;
 }
 
 /** The screen with the add-ons "a" and "b", which respond when the test calls `respond`. */
@@ -84,6 +85,13 @@ function openScreen(launch: Launch = {}) {
     players.push(player);
     queueMicrotask(() => streams.setRoute(params, false));
   };
+  const party = createStore(() => ({
+    screen: launch.isInParty ? 'film' : 'elsewhere',
+    gate: { kind: 'arming' },
+    media: { imdbId: FILM.id },
+    isAwaited: true,
+    emitPresent: (isAwaited: boolean) => party.setState({ isAwaited }),
+  }));
   const streams = createStreamsStore(params, {
     scan,
     settings,
@@ -91,7 +99,7 @@ function openScreen(launch: Launch = {}) {
     p2p: service,
     prepareP2p: pick.prepare,
     cancelP2p: pick.cancel,
-    party: createStore(() => ({ screen: 'elsewhere' })),
+    party,
     profileId: () => 'p',
     historyRow: () => history[0],
     findServerSources: (_title, onLate, _onError, onEnd) =>
@@ -133,6 +141,7 @@ function openScreen(launch: Launch = {}) {
     notices,
     history,
     respond,
+    then,
     respondAll: (given: AddonStream[]) => respond('a', given).then(() => respond('b', [])),
     servers: (options: ServerStreamOption[]) => then(() => respondServers(options)),
     lateServers: (options: ServerStreamOption[]) => then(() => respondLate(options)),
@@ -146,6 +155,8 @@ function openScreen(launch: Launch = {}) {
     names: () => rows().map(({ name }) => name),
     opened: () => players.map(({ uri }) => uri.replace('http://', '')),
     isHidden: () => showsCover(state()),
+    party,
+    isAwaited: () => party.getState().isAwaited,
   };
 }
 
@@ -607,6 +618,44 @@ describe('searching again', () => {
     const gone = openScreen({ params, settings: { autoPlay: true }, savedFile: Promise.resolve(undefined) });
     await gone.respondAll([row('x')]);
     expect(gone.players.map(({ uri }) => uri)).toEqual(['http://x']);
+  });
+
+  test('a party waits for a guest while something is searched, opened or can play', async () => {
+    const launch = { isInParty: true, p2p: { enabled: false }, params: { launch: { kind: 'best' } } } as const;
+    const screen = openScreen(launch);
+    await screen.respondAll([{ externalUrl: 'http://site' }]);
+    await screen.servers([]);
+    expect(screen.isAwaited(), 'for a slow server').toBe(true);
+    await screen.lateServers([]);
+    expect(screen.isAwaited()).toBe(false);
+    for (const change of [{ gate: { kind: 'starting' } }, { gate: { kind: 'arming' }, media: { imdbId: 'tt2' } }]) {
+      screen.party.setState(change);
+      expect(screen.isAwaited(), 'for the next film').toBe(true);
+    }
+    screen.party.setState({ media: { imdbId: FILM.id } });
+    expect(screen.isAwaited()).toBe(false);
+    await screen.then(screen.streams.retry);
+    expect(screen.isAwaited()).toBe(true);
+    await screen.respondAll([]);
+    await screen.lateServers([SERVER]);
+    expect([screen.isAwaited(), screen.opened()]).toEqual([true, ['server']]);
+
+    const torrents = openScreen(launch);
+    await torrents.respondAll([{ infoHash: A }]);
+    await torrents.lateServers([]);
+    expect([torrents.isAwaited(), torrents.opened()], 'one press allows the torrent').toEqual([true, []]);
+  });
+
+  test('in a party, a download starts by itself if nothing else is found, but only once', async () => {
+    const savedFile = Promise.resolve('file://saved.mp4');
+    const screen = openScreen({ isInParty: true, params: { launch: { kind: 'best' } }, savedFile });
+    await screen.respondAll([]);
+    expect(screen.opened()).toEqual([]);
+    await screen.servers([]);
+    await screen.lateServers([]);
+    expect([screen.isAwaited(), screen.opened()]).toEqual([true, ['file://saved.mp4']]);
+    await screen.back();
+    expect([screen.isAwaited(), screen.players.length]).toEqual([false, 1]);
   });
 
   test.each([true, false])(

@@ -7,6 +7,7 @@ import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { omitNullish } from '#/core/values/records';
 import { parseTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
+import { partyStreamId } from '#/library/episodes/partyEpisodes';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import type { findServerSources } from '#/mediaservers/play/serverSources';
@@ -18,7 +19,7 @@ import { startTiming } from '#/playback/startTiming';
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import { trackParams } from '#/ui/navigation/trackParams';
-import { expectsAutoPick, torrentAfter } from '../autoPicks/autoPicks';
+import { expectsAutoPick, hasPlayableRow, torrentAfter } from '../autoPicks/autoPicks';
 import { needsP2p, nextStep, type ScanReason, type Step, type StepInput } from '../autoPicks/nextStep';
 import { bingeGroupFor, rememberBingeGroup } from '../bingeGroups';
 import { type OpenStreamServices, openStream } from '../opening/openStream';
@@ -43,11 +44,14 @@ import {
 /** `resumeTime` is the title's current resume position, which may have changed since the screen was opened. */
 type StreamsState = StepInput & ServerSearchState & { resumeTime: number | undefined };
 
-/**
- * The part of the party's state that affects the choice of a source. `screen` is "film" while the party watches this
- * title.
- */
-export type PartyScreenStore = ReadonlyStore<{ screen: string }>;
+/** The part of the party that this screen uses. `gate.kind` is "arming" while members are loading the film. */
+export type PartyScreenStore = ReadonlyStore<{
+  /** "film" while the user watches with the party. */
+  screen: string;
+  gate: { kind: string };
+  media: Parameters<typeof partyStreamId>[0] | null;
+  emitPresent(present: boolean): void;
+}>;
 
 interface StreamsDependencies extends OpenStreamServices {
   scan: SourceScan;
@@ -160,13 +164,14 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       return;
     }
     search('open');
-    const isNextEpisode = params.launch?.kind === 'nextEpisode';
-    const savedFile = isNextEpisode && !getState().isInParty ? dependencies.savedFile(params) : null;
-    if (savedFile) void playDownload(savedFile);
+    // Doesn't wait for the search, which finds nothing while offline.
+    if (params.launch?.kind === 'nextEpisode' && !getState().isInParty) void playDownload();
   }
 
-  /** Plays the next episode's download without waiting for the search, which finds nothing while offline. */
-  async function playDownload(savedFile: Promise<string | undefined>): Promise<void> {
+  /** Plays the title's download, if there is one. */
+  async function playDownload(): Promise<void> {
+    const savedFile = dependencies.savedFile(getState().params);
+    if (!savedFile) return;
     const isCurrent = openings.begin();
     setState({ opening: { isAutomatic: true, reachedPlayer: false } });
     const url = await savedFile.catch(() => undefined);
@@ -260,7 +265,20 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       default:
         setState({ pickStatus: step.kind });
         endPlayAttempt('no_match');
+        // A party is waiting, so the viewer doesn't have to press "Play offline".
+        if (step.kind === 'nothing-to-pick' && getState().isInParty) void playDownload();
     }
+  }
+
+  /**
+   * Whether the party is waiting for a viewer who has nothing to play. If a source turns up later, the viewer joins the
+   * running film. After the start, the viewer counts as present again, so that the next episode waits for this search.
+   */
+  function holdsUpParty(): boolean {
+    const { gate, media } = party.getState();
+    const { params, scan, serversPending, opening } = getState();
+    const isAwaited = gate.kind === 'arming' && media !== null && partyStreamId(media) === searchKeyOf(params);
+    return isAwaited && !scan.scanning && !serversPending && !opening && !hasPlayableRow(getState());
   }
 
   function settle(): void {
@@ -272,6 +290,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
         reportUnplayablePick('all');
       }
       for (let step = nextStep(getState(), Date.now()); step; step = nextStep(getState(), Date.now())) carryOut(step);
+      if (getState().isInParty && getState().isFocused) party.getState().emitPresent(!holdsUpParty());
     } finally {
       isSettling = false;
     }
