@@ -55,6 +55,8 @@ export function createTestDevice() {
   const tasks = new Map<string, TestTask>();
   const disk = new Set<string>();
   const reports: string[] = [];
+  /** Series whose list of episodes was stored. */
+  const episodeLists: string[] = [];
   const testControls = {
     free: 0,
     posterStatus: 200,
@@ -103,6 +105,7 @@ export function createTestDevice() {
       },
       posterUrl: ({ poster }) => poster,
       getMetadata: async (type, id) => testControls.titles.get(`${type}/${id}`) ?? null,
+      storeEpisodes: async (imdbId) => void episodeLists.push(imdbId),
       requestNotificationPermission() {},
       report: (stage, failure) => reports.push(`${stage} ${failure?.type} ${failure?.code}`),
     });
@@ -114,6 +117,7 @@ export function createTestDevice() {
     tasks,
     disk,
     reports,
+    episodeLists,
     testControls,
     runApp,
     task,

@@ -17,7 +17,7 @@ import { loseNextResponse } from '../lostResponses';
 import { expectAccessible } from '../pages/accessibility';
 import { addAddons } from '../pages/addonsPage';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { button, described, field, heading, press } from '../pages/locators';
+import { button, described, field, heading, openTab, press } from '../pages/locators';
 import { addPictureClock, pictureTime } from '../pages/pictureClock';
 import { expectPlaying, openTitle, pauseAt, pressPlay, showControls } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
@@ -412,22 +412,28 @@ async function longFilm(computer: Computer, folder: string, ending: string): Pro
   return readFile(long);
 }
 
-test('offline, the next downloaded episode follows, also after a start without a network', async ({
+test('offline, the next downloaded episode follows a season’s last, also after a start without a network', async ({
   page,
   computer,
   films,
 }) => {
   const expectNextToFollow = async () => {
-    await rowOf(page, 'E1 ·').getByRole('button', { name: /^Play/ }).click();
+    await rowOf(page, 'E8 ·').getByRole('button', { name: /^Play/ }).click();
     await expectPlaying(page);
     await pauseAt(page, LOOPS * FILM_S - 10);
     await press(page, 'Play Now');
     await expectPlaying(page);
     await showControls(page);
-    await expect(page.getByText('S1 E2 · Low Water', { exact: true })).toBeVisible();
+    await expect(page.getByText('S2 E1 · Flotsam', { exact: true })).toBeVisible();
   };
   const host = await computer.enterWith(await longFilm(computer, films.folder, 'mp4'));
-  await saveEpisodes(page, [undefined, undefined]);
+  await openTitle(page, SERIES.title);
+  await press(page, /^S1 · E8 /);
+  await saveSource(page);
+  await press(page, 'Back');
+  await openTab(page, 'Season 2');
+  await press(page, /^S2 · E1 /);
+  await saveSource(page);
   await openDownloads(page);
   await expect(page.getByRole('status')).toHaveText(/^2 files saved/);
   host.stop();

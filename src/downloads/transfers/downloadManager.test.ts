@@ -197,6 +197,13 @@ test('a poster that is not found leaves no file, and is asked for again', async 
   expect([...device.disk]).toEqual([device.record('a').posterPath]);
 });
 
+test('a series’ list of episodes is stored with its download, and renewed at each start', async () => {
+  await Promise.all([start('a', { type: 'series' }), start('b')]);
+  expect(device.episodeLists).toEqual(['a']);
+  await device.runApp().reconcileDownloads('ann');
+  expect(device.episodeLists).toEqual(['a', 'a']);
+});
+
 test('posters are told apart whatever script their titles’ ids are written in', async () => {
   const poster = 'https://art.test/a.jpg';
   await Promise.all([start('kp:Мир', { poster }), start('kp:Сон', { poster })]);

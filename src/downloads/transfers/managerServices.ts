@@ -16,6 +16,8 @@ export interface ManagerServices {
   posterUrl(title: { imdbId: string; poster?: string }): string | undefined;
   /** Null if the metadata can't be loaded, or the active profile is a kid's and the title isn't for kids. */
   getMetadata(type: string, id: string): Promise<AddonMeta | null>;
+  /** Stores the series' list of episodes, unless the stored one is recent. */
+  storeEpisodes(imdbId: string): Promise<unknown>;
   requestNotificationPermission(): void;
   report(stage: 'download' | 'download_start', failure: OperationFailure | undefined): void;
 }

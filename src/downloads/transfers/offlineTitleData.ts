@@ -8,9 +8,9 @@ const AT_A_TIME = 4;
 
 type TitleInfo = Pick<DownloadRequest, 'imdbId' | 'type' | 'episode'>;
 
-/** Stores what a downloaded title needs offline: its poster, and whether it is for kids. */
+/** Stores what a downloaded title needs offline: its poster, its episodes, and whether it is for kids. */
 export function createOfflineTitleData(services: ManagerServices, notify: () => void) {
-  const { files, records, getMetadata } = services;
+  const { files, records, getMetadata, storeEpisodes } = services;
   const { ensureArt, releaseArt } = createPosterCopies(services, notify);
 
   async function judge(profileId: string, { imdbId, type, episode }: TitleInfo): Promise<void> {
@@ -26,6 +26,12 @@ export function createOfflineTitleData(services: ManagerServices, notify: () => 
     notify();
   }
 
+  /** Home and the player need the list to find the next episode. */
+  async function ensureEpisodes({ imdbId, type }: TitleInfo): Promise<void> {
+    // Ignores errors, since `complete` tries again.
+    if (type === 'series') await storeEpisodes(imdbId).catch(() => {});
+  }
+
   /** True if the check fails, since the copy may exist. */
   const isCopied = async (path: string | undefined) => path !== undefined && files.exists(path).catch(() => true);
 
@@ -35,6 +41,7 @@ export function createOfflineTitleData(services: ManagerServices, notify: () => 
     prepare(request: DownloadRequest): void {
       void ensureArt(request);
       void judge(request.profileId, request);
+      void ensureEpisodes(request);
     },
 
     /** Retries what failed when the title was downloaded. */
@@ -43,6 +50,7 @@ export function createOfflineTitleData(services: ManagerServices, notify: () => 
       await mapWithConcurrency([...titles.values()], AT_A_TIME, async (record) => {
         if (record.isForKids == null) await judge(profileId, record);
         if (!(await isCopied(record.posterPath))) await ensureArt({ ...record, profileId });
+        await ensureEpisodes(record);
       });
     },
   };

@@ -2,7 +2,7 @@ import type { AddonMeta, AddonVideo } from '#/addons/addonTypes';
 import { omitNullish } from '#/core/values/records';
 import { knownEpisodeTitle } from '#/downloads/downloadPresentation';
 import type { DownloadRecord } from '#/downloads/downloadTypes';
-import { episodeAfter, hasAired, isLastSpecial } from '#/library/episodes/episodeHelpers';
+import { episodeAfter, findCurrentEpisodeIndex, hasAired, isLastSpecial } from '#/library/episodes/episodeHelpers';
 import {
   type EpisodeContext,
   episodeKeyFor,
@@ -31,7 +31,7 @@ export interface EpisodeList {
   current: AddonVideo | undefined;
   context: EpisodeContext;
   nextCour: NextCourPick | undefined;
-  /** The season's next episode, if it is downloaded. */
+  /** The next episode, if it is downloaded. */
   downloadedNext: AddonVideo | undefined;
 }
 
@@ -40,18 +40,20 @@ export const inPlayingOrder = (videos: readonly AddonVideo[]): AddonVideo[] =>
     .filter(({ season, episode }) => season !== undefined && episode !== undefined)
     .sort((a, b) => a.season! - b.season! || a.episode! - b.episode!);
 
-/** Finds the next episode by its number, since downloads have no other order. */
-export const downloadedEpisodeAfter = (
+/** Finds the season's next number, or else the episode that follows in `listed`, such as the next season's first one. */
+export function downloadedEpisodeAfter(
   { contentId, season, episode = Number.NaN }: RouteIdentity,
   downloads: readonly DownloadRecord[],
-): DownloadRecord | undefined =>
-  downloads.find(
-    (saved) =>
-      saved.status === 'completed' &&
-      saved.imdbId === contentId &&
-      saved.season === season &&
-      saved.episode === episode + 1,
-  );
+  listed: readonly AddonVideo[],
+): DownloadRecord | undefined {
+  const saved = downloads.filter(({ status, imdbId }) => status === 'completed' && imdbId === contentId);
+  const find = (next: Pick<AddonVideo, 'season' | 'episode'>) =>
+    saved.find((one) => one.season === next.season && one.episode === next.episode);
+  const sorted = inPlayingOrder(listed);
+  const index = findCurrentEpisodeIndex(sorted, { season, episode }, contentId);
+  const following = index < 0 || isLastSpecial(sorted, index) ? undefined : episodeAfter(sorted, index);
+  return find({ season, episode: episode + 1 }) ?? (following && find(following));
+}
 
 /**
  * Undefined if the next episode isn't out yet. If the list of episodes couldn't be loaded, as when offline, returns the

@@ -82,8 +82,23 @@ describe('after an episode', () => {
       return { ...identity, status: episode < 3 ? 'completed' : 'paused' } as DownloadRecord;
     });
     const keyAfter = (episode?: number) =>
-      downloadedEpisodeAfter({ contentId: 'own:1964', season: 1964, episode }, saved)?.key;
+      downloadedEpisodeAfter({ contentId: 'own:1964', season: 1964, episode }, saved, [])?.key;
     expect([undefined, 1, 2].map(keyAfter)).toEqual([undefined, 'own:reel 2::', undefined]);
+  });
+
+  test.each([
+    [1, 2, '2:1'],
+    [1, 1, undefined],
+    [0, 1, undefined],
+    // An episode that is newer than the list.
+    [2, 1, '2:2'],
+  ])('offline, the downloaded episode after S%d E%d is %s', (season, episode, key) => {
+    const saved = ['1:1', '2:1', '2:2'].map((key) => {
+      const [season, episode] = key.split(':').map(Number);
+      return { key, imdbId: ID, season, episode, status: 'completed' } as DownloadRecord;
+    });
+    const listed = [video(0, 1), video(1, 1), video(1, 2), video(2, 1)];
+    expect(downloadedEpisodeAfter({ contentId: ID, season, episode }, saved, listed)?.key).toBe(key);
   });
 
   test('its history row names the next one', () => {

@@ -6,6 +6,7 @@ import { episodeIdOf } from '#/downloads/downloadTypes';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
 import { findCurrentEpisodeIndex, withEpisodeTitles } from '#/library/episodes/episodeHelpers';
 import { needsServerEpisodeMap, sequelCatalogIds } from '#/library/episodes/episodeIdMapping';
+import { seriesEpisodeCache } from '#/library/episodes/seriesEpisodeCache';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import type { PlayerIdentity } from '../usePlayerIdentity';
 import { downloadedEpisodeAfter, type EpisodeList, findNextCour, inPlayingOrder } from './episodeList';
@@ -41,7 +42,9 @@ export function useEpisodeList(route: PlayerRouteParams, identity: PlayerIdentit
     ),
   );
 
-  const download = useDownloads(({ downloads }) => downloadedEpisodeAfter(identity, downloads));
+  // Also known offline, unlike `videos`.
+  const listed = (contentId && seriesEpisodeCache.peek(contentId)?.videos) || NO_VIDEOS;
+  const download = useDownloads(({ downloads }) => downloadedEpisodeAfter(identity, downloads, listed));
   const downloadedId = download && episodeIdOf(download);
   const downloadedNext = downloadedId
     ? { id: downloadedId, title: download.episodeTitle, season: download.season, episode: download.episode }
