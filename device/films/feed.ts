@@ -106,6 +106,7 @@ export function startFeed(
     let state: 'checking' | 'sending' | 'stopped' = checks.size > 0 ? 'checking' : 'sending';
     const held: Buffer[] = [];
     let heldBytes = 0;
+    let hasMedia = false;
 
     const write = (bytes: Buffer) => {
       if (wire.writable && !wire.write(bytes)) for (const pipe of pipes) pipe?.pause();
@@ -128,9 +129,9 @@ export function startFeed(
       // A paused pipe with unread data would stay open forever.
       for (const pipe of pipes) pipe?.destroy();
     };
-    const retry = () => {
+    const retry = (leads = longerLeads) => {
       stop();
-      attempt(request, longerLeads);
+      attempt(request, leads);
     };
     const send = (kind: number, body: Uint8Array) => {
       if (state === 'sending') write(frame(kind, body));
@@ -148,7 +149,10 @@ export function startFeed(
     };
 
     wire.on('drain', resume).once('close', stop);
-    pipes[1]?.on('data', (chunk: Buffer) => send(FEED_FRAME.media, chunk));
+    pipes[1]?.on('data', (chunk: Buffer) => {
+      hasMedia = true;
+      send(FEED_FRAME.media, chunk);
+    });
     eachLine(pipes[2], (text) => sendMessage({ kind: 'log', text: film.withoutAddresses(text) }));
     const passIfInTime = (check: FeedCheck) => (time: number) => {
       if (state !== 'checking') return;
@@ -173,7 +177,11 @@ export function startFeed(
     child.once('close', (code) => {
       // ffmpeg treats a lost connection as the end of the film, so its exit code alone doesn't show the failure.
       const { isCutOff } = film.traffic;
-      if (state === 'checking' && canBeginEarlier && code !== null && !isCutOff) retry();
+      if (film.isAnalyzedBriefly && state !== 'stopped' && code && !hasMedia && !isCutOff) {
+        // The first key frame or the sound probably came after the analysis had ended.
+        film.isAnalyzedBriefly = false;
+        retry([lead, ...longerLeads]);
+      } else if (state === 'checking' && canBeginEarlier && code !== null && !isCutOff) retry();
       else end(code !== 0 || isCutOff);
     });
   }

@@ -47,6 +47,8 @@ export class Film {
   isRecording: boolean | undefined;
   /** Whether a request for the film's own URL has succeeded. */
   hasBegun = false;
+  /** Whether ffmpeg analyzes less than usual, so that a live channel starts sooner. False once that wasn't enough. */
+  isAnalyzedBriefly: boolean;
   contents: Promise<FilmContents> | undefined;
   /** Whether `contents` was cached when the film was opened earlier. */
   hasCachedContents = false;
@@ -77,12 +79,20 @@ export class Film {
   private readonly processes = new Set<ChildProcess>();
 
   constructor(
-    { url, headers, sharesHeaders = false, isPlaylist = false, isListedAsFilm = false }: FilmRequest,
+    {
+      url,
+      headers,
+      sharesHeaders = false,
+      isPlaylist = false,
+      isListedAsFilm = false,
+      isListedAsChannel = false,
+    }: FilmRequest,
     /** URL of the companion. */
     readonly companion: string,
   ) {
     this.expectsPlaylist = isPlaylist;
     this.isListedAsFilm = isListedAsFilm;
+    this.isAnalyzedBriefly = isListedAsChannel && !isPlaylist;
     this.source = new URL(url);
     this.headers = headers;
     this.sharesHeaders = sharesHeaders;

@@ -235,6 +235,25 @@ test('a slow film without a length is not a live stream', async () => {
   expect(await Promise.all([isLive('film'), isLive('live')])).toEqual([false, true]);
 });
 
+test('four seconds of a live channel are enough to recognize it', async () => {
+  const picture = ['-f', 'lavfi', '-i', 'testsrc2=d=4', '-c:v', 'mpeg2video', '-f', 'mpegts', '-'];
+  const beginning = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...picture], { maxBuffer: 1e8 });
+  const host = await startHost((_, response) => response.writeHead(200).write(beginning));
+  const contents = await askFilm(await openFilm(`${host}/live.ts`, {}, { isListedAsChannel: true }), 'contents');
+  expect(await contents.json()).toMatchObject({ isLive: true, video: [{ width: 320 }] });
+}, 10_000);
+
+test('a live channel plays even if its sound begins after four seconds', async () => {
+  const inputs = ['-f', 'lavfi', '-i', 'testsrc2=d=9', '-itsoffset', '4', '-f', 'lavfi', '-i', 'sine=d=5'];
+  const args = ['-loglevel', 'error', ...inputs, '-c:v', 'libx264', '-c:a', 'aac', '-f', 'mpegts', '-'];
+  const channel = execFileSync(findProgram('ffmpeg')!, args, { maxBuffer: 1e8 });
+  const host = await startHost((_, response) => response.writeHead(200).end(channel));
+  const address = await openFilm(`${host}/live.ts`, {}, { isListedAsChannel: true });
+  const request = { video: { stream: 0 }, audio: { stream: 1 } };
+  const feed = await (await askFilm(address, 'feed', request)).text();
+  expect(feed.slice(feed.lastIndexOf('{'))).toBe('{"kind":"end","failed":false}');
+});
+
 test('the duration of a DV file follows from its size', async () => {
   const inputs = ['-f', 'lavfi', '-i', 'testsrc2=d=2', '-f', 'lavfi', '-i', 'sine=d=2', '-target', 'pal-dv', '-'];
   const film = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...inputs], { maxBuffer: 1e8 });

@@ -8,6 +8,12 @@ const MEDIA_FORMATS = [
   'h264,hevc,m4v,mpegvideo,vc1,obu,mp3,aac,loas,ac3,eac3,dts,truehd,flac,wav,aiff,caf,webvtt',
 ].join(',');
 
+/**
+ * How much ffmpeg analyzes to recognize the tracks, in microseconds. By default, these are the first 5 to 7 seconds,
+ * which take as long to arrive from a live channel.
+ */
+const BRIEF_ANALYSIS = ['-analyzeduration', '2500000'];
+
 export interface InputKind {
   isPlaylist: boolean;
   hasOddNames?: boolean;
@@ -22,6 +28,7 @@ export function inputArguments(film: Film, { isPlaylist, hasOddNames }: InputKin
     ...['-protocol_whitelist', 'http,tcp,crypto,data'],
     ...['-format_whitelist', isPlaylist ? `${MEDIA_FORMATS},hls,dash` : MEDIA_FORMATS],
     ...(hasOddNames ? ['-extension_picky', '0'] : []),
+    ...(film.isAnalyzedBriefly && !isPlaylist ? BRIEF_ANALYSIS : []),
     ...['-i', film.programAddress(isPlaylist ? playlistStart : undefined)],
   ];
 }

@@ -12,6 +12,8 @@ export interface FilmRequest {
   isPlaylist?: boolean;
   /** Whether the catalog lists this as a film or an episode, not as a live channel. It can still be a live event. */
   isListedAsFilm?: boolean;
+  /** Whether the catalog lists this as a live channel. For types such as "anime", `isListedAsFilm` is false too. */
+  isListedAsChannel?: boolean;
 }
 
 /**

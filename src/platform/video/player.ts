@@ -50,9 +50,16 @@ export function createPlayer(
     controller.freezeFrame();
     leave();
     const own = run;
-    const { uri, headers = {}, sharesHeaders, isListedAsFilm, type } = controller.props.source;
+    const { uri, headers = {}, sharesHeaders, isListedAsFilm, isListedAsChannel, type } = controller.props.source;
     startAt = at;
-    const request = { url: uri, headers, sharesHeaders, isListedAsFilm, isPlaylist: type !== undefined };
+    const request = {
+      url: uri,
+      headers,
+      sharesHeaders,
+      isListedAsFilm,
+      isListedAsChannel,
+      isPlaylist: type !== undefined,
+    };
     // If the companion can't be reached, that counts as a lost connection.
     const opening = openFilm(request).catch((error: unknown) =>
       error instanceof UnreadableFilmError ? 'address' : 'reset',

@@ -9,6 +9,7 @@ export interface VideoSource {
   hasNoCaptions?: boolean;
   /** Whether the catalog lists this as a film or an episode, not as a live channel. The stream can still be live. */
   isListedAsFilm?: boolean;
+  isListedAsChannel?: boolean;
   /**
    * Minimum length of a file that states no duration. If it ends earlier, it was cut off. Ignored if the host has sent
    * a `Content-Length` header.

@@ -1,5 +1,5 @@
 import { type LiveObservation, liveVerdict, nextLiveBehindSec } from '#/addons/streams/liveSource';
-import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
+import { isBroadcastType, isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import type { VideoEvents, VideoSource } from '#/platform/video/videoView';
 import type { PlayerEngineInput } from '../engineTypes';
 import type { WatchdogSnapshot } from '../failures/playbackWatchdog';
@@ -67,6 +67,7 @@ export function videoSource(state: EngineState, input: PlayerEngineInput): Video
     sharesHeaders: !mediaServer,
     hasNoCaptions: mediaServer?.method === 'transcode' && !mediaServer.mayHaveCaptions,
     isListedAsFilm: isMovieOrSeriesType(type),
+    isListedAsChannel: isBroadcastType(type),
     minSeconds: minTitleDuration(input),
     responseHeaders: primary.responseHeaders,
     type: getVideoContentType(primary.url, primary.videoType),
