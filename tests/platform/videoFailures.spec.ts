@@ -9,6 +9,7 @@ import { startCompanion } from '../hosts/ownCompanion';
 import { expect, test } from '../kinzo';
 import { pictureTime } from '../pages/pictureClock';
 import { expectPlayingAfter, leave, open, reported, seek, setProps } from '../pages/videoPage';
+import { planSample } from '../samples';
 
 test.afterAll(({ player }) => leave(player));
 
@@ -101,6 +102,17 @@ test('a film waits when its host stops sending, and reports this', async ({ play
     expect(lastByteAgoMs).toBeGreaterThan(2500);
     expect(dlBps).toBe(0);
   }).toPass();
+  await expect(player.getByRole('log')).not.toContainText('onError');
+});
+
+test('a live stream plays on while its segments fail', async ({ player, films, world }) => {
+  await open(player, films, 'exo', '.m3u8', { source: { uri: `${world.samples}/live/test/index.m3u8` } });
+  await reported(player, 'onLoad', '"isLive":true');
+  const { currentTime } = (await reported(player, 'onProgress')).payload;
+  await planSample(world, { path: '/films/test-card/', status: 500, times: 3 });
+  await expect(async () => {
+    expect((await reported(player, 'onProgress')).payload.currentTime).toBeGreaterThan(currentTime + 12);
+  }).toPass({ timeout: 40_000 });
   await expect(player.getByRole('log')).not.toContainText('onError');
 });
 

@@ -231,9 +231,12 @@ export function playAdaptive(
     controller.emit('onSubtitleCueTimes', { tracks: [{ index: loadedText, starts, durations }] });
   }
 
-  /** Whether a live stream has used up its buffer. Shaka Player retries the playlist forever, without a fatal error. */
-  const isOutOfData = ({ category }: shaka.util.Error) =>
-    category === CATEGORY.network && hasLoaded && player?.isLive() && player.isBuffering();
+  /**
+   * Whether playback continues despite the error. Shaka Player recovers from errors of severity 1. In a live stream, it
+   * repeats failed requests forever, so a network error only matters once the buffer is used up.
+   */
+  const recovers = ({ category, severity }: shaka.util.Error) =>
+    category === CATEGORY.network && hasLoaded && player?.isLive() ? !player.isBuffering() : severity === 1;
 
   /** Returns the subtitle whose HLS playlist has failed. The film plays on without it. */
   const failedSubtitle = ({ category, data }: shaka.util.Error) =>
@@ -246,8 +249,7 @@ export function playAdaptive(
     const subtitle = failedSubtitle(error);
     // Shaka Player buffers little more video than subtitles, so a missing one would leave the film almost no buffer.
     if (subtitle?.active && error.severity !== 1) player?.selectTextTrack(null);
-    // Shaka Player recovers from errors of severity 1 by itself.
-    if (subtitle || (error.severity === 1 && !isOutOfData(error))) return;
+    if (subtitle || recovers(error)) return;
     logFailure(`Error ${error.code}`);
     const failure = await explain(error);
     if (!isClosed) controller.failed(failure);
