@@ -10,7 +10,7 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { emphasize, InsightPanel, insightTextStyles } from './InsightPanel';
-import { formatDuration, pausedLabel, titleInitials } from './insightsFormat';
+import { detailsTypeOf, formatDuration, pausedLabel, titleInitials } from './insightsFormat';
 import type { LongestSession, PausedShow, TopTitle } from './insightsReport';
 
 function TitleRow({ children }: { children: ReactNode }) {
@@ -30,7 +30,7 @@ function TitleRow({ children }: { children: ReactNode }) {
 
 interface TitleCardProps {
   item: Pick<TopTitle, 'imdbId' | 'title' | 'poster'>;
-  type: 'movie' | 'series';
+  type: string;
   width: number;
   label: string;
   badge: ReactNode;
@@ -127,7 +127,7 @@ export function TopShelf({
           <TitleCard
             key={index}
             item={item}
-            type={item.type === 'movie' ? 'movie' : 'series'}
+            type={detailsTypeOf(item.type)}
             width={100}
             label={t('Number {value}, {title}, {formatDuration}', {
               value: String(index + 1),

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   bestDay,
   calendarWeeks,
+  detailsTypeOf,
   deviceShares,
   formatDuration,
   heatLevel,
@@ -65,4 +66,8 @@ test.each([
 test('initials skip small words while others are left', () => {
   const titles = ['Night Harbour', 'The Garden', 'Cat-Dog: The Return', 'The A', '24', '!!!'];
   expect(titles.map(titleInitials)).toEqual(['NH', 'GA', 'CR', 'TA', '24', '?']);
+});
+
+test('a channel keeps its type, and any other title but a film opens as a series', () => {
+  expect(['movie', 'tv', 'radio', 'show', ''].map(detailsTypeOf)).toEqual(['movie', 'tv', 'radio', 'series', 'series']);
 });

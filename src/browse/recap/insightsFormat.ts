@@ -1,3 +1,4 @@
+import { isBroadcastType } from '#/addons/titles/titleTypes';
 import { durationCompact } from '#/i18n/durations';
 import { dateText, SHORT_MONTHS, SHORT_WEEKDAYS } from '#/i18n/localNames';
 import { message, t } from '#/i18n/messages';
@@ -153,3 +154,6 @@ export function titleInitials(title: string): string {
   const [first, ...more] = (telling.length > 0 ? telling : all).map((word) => [...word]);
   return first ? `${first[0]}${more.at(-1)?.[0] ?? first[1] ?? ''}`.toUpperCase() : '?';
 }
+
+/** The type with which to open a title's page. Backends may name the type of a series as they like. */
+export const detailsTypeOf = (type: string): string => (type === 'movie' || isBroadcastType(type) ? type : 'series');
