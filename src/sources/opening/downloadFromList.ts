@@ -29,16 +29,6 @@ export function downloadKeyOf(params: StreamsRouteParams): string {
   return episodeId ? downloadKey(episodeId) : downloadKey(imdbId, season, episode);
 }
 
-/** The URL of the title's downloaded file. Returns null, not a promise, if there is no download. */
-export function savedFileOf(
-  params: StreamsRouteParams,
-  { getDownload, getExistingDownload }: Pick<DownloadsState, 'getDownload' | 'getExistingDownload'>,
-): Promise<string | undefined> | null {
-  const key = downloadKeyOf(params);
-  if (getDownload(key)?.status !== 'completed') return null;
-  return getExistingDownload(key).then((saved) => saved?.filePath);
-}
-
 const IDLE: RowDownloadState = { kind: 'idle' };
 
 /** A title has one download, which is shown only on the row of its source. */

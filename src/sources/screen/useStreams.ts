@@ -12,7 +12,7 @@ import { onAppStateChange } from '#/platform/device/appState';
 import { openLink } from '#/platform/links';
 import { playVideoSiteId } from '#/playback/trailers/trailerLauncher';
 import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
-import { savedFileOf } from '../opening/downloadFromList';
+import { downloadKeyOf } from '../opening/downloadFromList';
 import type { P2pPick } from '../p2p/p2pPick';
 import { p2pService } from '../p2p/p2pService';
 import type { SourceScan } from '../search/sourceScan';
@@ -58,7 +58,12 @@ export function useStreams(
       prepareP2p: pick.prepare,
       cancelP2p: pick.cancel,
       profileId: () => profiles.getState().activeProfile?.id,
-      savedFile: (title) => savedFileOf(title, downloads.getState()),
+      savedFile(title) {
+        const { getDownload, getExistingDownload } = downloads.getState();
+        const key = downloadKeyOf(title);
+        if (getDownload(key)?.status !== 'completed') return null;
+        return getExistingDownload(key).then((saved) => saved?.filePath);
+      },
       async serverResumePoint(ref, row) {
         await stopActiveServerPlay();
         return serverResumeFor(ref, row);
