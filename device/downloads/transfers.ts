@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { MAX_ACTIVE_DOWNLOADS } from '../../src/downloads/transfers/transferRules';
+import { MAX_ACTIVE_DOWNLOADS } from '../../src/downloads/transfers/activeLimit';
 import { fetchFile, partialPath, TransferFailedError, type TransferRecord } from './fetchFile';
 import { type DiskWatch, pathFromUri, pathInDownloads } from './folder';
 import {

@@ -11,12 +11,12 @@ import {
   TRANSFER_FAILED,
 } from '../downloadErrors';
 import type { DownloadRecord, DownloadRequest } from '../downloadTypes';
+import { MAX_ACTIVE_DOWNLOADS } from './activeLimit';
 import { createDownloadWatchdog } from './downloadWatchdog';
 import { deleteQuietly, type ManagerServices } from './managerServices';
 import {
   fileUri,
   isPlaceholderTransfer,
-  MAX_ACTIVE_DOWNLOADS,
   MIN_FREE_BYTES,
   nextSpeedSample,
   pathFromUri,

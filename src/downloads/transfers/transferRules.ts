@@ -1,6 +1,5 @@
 import { sha256Hex } from '#/core/values/sha256';
 
-export const MAX_ACTIVE_DOWNLOADS = 2;
 export const MIN_FREE_BYTES = 1.5 * 1024 ** 3;
 const PLACEHOLDER_MIN_DECLARED_BYTES = 200 * 1024 ** 2;
 const PLACEHOLDER_SIZE_RATIO = 0.05;
