@@ -243,6 +243,9 @@ test('without an open page, queued downloads start one by one, also after a rest
   });
   const order = ({ transfers }: { transfers: Transfers }, id: string, options: Partial<TransferRequest> = {}) =>
     transfers.request({ ...makeRequest(id, new URL(id, url).href), ...options });
+  // Requests of the same millisecond have no order after a restart.
+  let now = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now++);
   const first = await open();
   await order(first, 'paused', { isHeld: true });
   for (const command of ['resume', 'pause'] as const) {
@@ -252,6 +255,7 @@ test('without an open page, queued downloads start one by one, also after a rest
   await order(first, 'second', { isHeld: true });
   await order(first, 'unreachable', { isHeld: true, url: UNREACHABLE_URL });
   for (const id of ['third', 'fourth']) await order(first, id, { isHeld: true });
+  clock.mockRestore();
   await expect.poll(() => asked).toEqual(expect.arrayContaining(['endless', 'first']));
   await first.transfers.close();
 
@@ -269,8 +273,11 @@ test('without an open page, queued downloads start one by one, also after a rest
     expect(reportOf(second.transfers, 'fifth')?.state).toBe('PAUSED');
   };
   await order(second, 'fifth', { isHeld: true });
-  await order(second, 'offline', { url: UNREACHABLE_URL, networkCheck: UNREACHABLE_URL });
-  await expectNoStart('offline', 'FAILED');
+  const loginPage = await startHost((_request, response) => response.end('<p>Sign in'));
+  for (const [id, address] of Object.entries({ offline: UNREACHABLE_URL, captive: loginPage.url })) {
+    await order(second, id, { url: address, networkCheck: UNREACHABLE_URL });
+    await expectNoStart(id, 'FAILED');
+  }
   // An open page starts the next one itself.
   second.transfers.onChange(() => {});
   await order(second, 'last');

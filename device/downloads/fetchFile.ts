@@ -36,7 +36,7 @@ export class TransferFailedError extends Error {
   override name = 'TransferFailedError';
   constructor(
     readonly failure: TransferFailure,
-    /** Whether the network may be the cause, such as a captive portal. `fetchFile` calls `checkNetwork` to find out. */
+    /** Whether the network may be the cause, such as a captive portal. `fetchFile` rules that out if it can. */
     readonly mayBeNetwork = false,
   ) {
     super(failure.text);
@@ -103,14 +103,14 @@ async function onDisk<Result>(work: Promise<Result>): Promise<Result> {
 }
 
 /** Corrects the error code if the disk was removed, which leaves its folder missing or not writable. */
-async function withDiskCode({ failure }: TransferFailedError, path: string): Promise<TransferFailedError> {
+async function withDiskCode(failure: TransferFailure, path: string): Promise<TransferFailure> {
   const isGone =
     failure.code === TRANSFER_CODES.file &&
     (await access(dirname(path), constants.W_OK).then(
       () => false,
       () => true,
     ));
-  return new TransferFailedError(isGone ? { ...failure, code: TRANSFER_CODES.noDevice } : failure);
+  return isGone ? { ...failure, code: TRANSFER_CODES.noDevice } : failure;
 }
 
 const NO_FILM: TransferFailure = { text: 'The host sent no film' };
@@ -154,11 +154,14 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
         await wait(OFFLINE_WAIT_MS, undefined, { signal });
         continue;
       }
-      if (error instanceof TransferFailedError) throw await withDiskCode(error, options.path);
+      const isNetworkSuspect = network !== 'open';
+      if (error instanceof TransferFailedError) {
+        throw new TransferFailedError(await withDiskCode(error.failure, options.path), isNetworkSuspect);
+      }
       if (record.received > furthest) tries = 0;
       furthest = Math.max(furthest, record.received);
       const most = record.state === 'PENDING' ? MAX_FIRST_RETRIES : RETRY_DELAYS_MS.length;
-      if (tries >= most) throw new TransferFailedError(error.failure, network === 'silent');
+      if (tries >= most) throw new TransferFailedError(error.failure, isNetworkSuspect);
       await wait(RETRY_DELAYS_MS[tries++], undefined, { signal });
     }
   }

@@ -42,7 +42,7 @@ export async function openTransfers(
 ): Promise<Transfers> {
   const all = new Map<string, Transfer>();
   const listeners = new Set<(report: TransferReport) => void>();
-  /** Downloads that the disk has room for. They keep it while they reconnect. */
+  /** Downloads whose missing bytes are reserved on the disk, also while they reconnect. */
   const admitted = new Set<TransferRecord>();
   let isClosed = false;
   await mkdir(recordsFolder, { recursive: true, mode: 0o700 });
