@@ -146,10 +146,11 @@ const resolutionOf = (row: AddonStream) => resolutionScore(rankFieldsForStream(r
 
 /**
  * The torrent to try after `failed`, which has no peers. Those with a higher resolution come last, since the connection
- * may be too slow for them.
+ * may be too slow for them. If `failed` doesn't state its resolution, the list's order decides.
  */
 export function torrentAfter(failed: AddonStream, { params, scan, serverOptions, p2p }: PickInput) {
-  const excess = (row: AddonStream) => Math.max(0, resolutionOf(row) - resolutionOf(failed));
+  const highest = resolutionOf(failed) || Number.POSITIVE_INFINITY;
+  const excess = (row: AddonStream) => Math.max(0, resolutionOf(row) - highest);
   const untried = shownRowsOf(scan, serverOptions).filter((row) => isTorrentOnly(row) && !wasNoSharers(p2p, row));
   return bestOf(
     untried.sort((a, b) => excess(a) - excess(b)),
