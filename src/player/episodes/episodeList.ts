@@ -46,13 +46,20 @@ export function downloadedEpisodeAfter(
   downloads: readonly DownloadRecord[],
   listed: readonly AddonVideo[],
 ): DownloadRecord | undefined {
-  const saved = downloads.filter(({ status, imdbId }) => status === 'completed' && imdbId === contentId);
   const find = (next: Pick<AddonVideo, 'season' | 'episode'>) =>
-    saved.find((one) => one.season === next.season && one.episode === next.episode);
+    downloads.find(
+      (saved) =>
+        saved.status === 'completed' &&
+        saved.imdbId === contentId &&
+        saved.season === next.season &&
+        saved.episode === next.episode,
+    );
+  const numbered = find({ season, episode: episode + 1 });
+  if (numbered) return numbered;
   const sorted = inPlayingOrder(listed);
   const index = findCurrentEpisodeIndex(sorted, { season, episode }, contentId);
   const following = index < 0 || isLastSpecial(sorted, index) ? undefined : episodeAfter(sorted, index);
-  return find({ season, episode: episode + 1 }) ?? (following && find(following));
+  return following && find(following);
 }
 
 /**
