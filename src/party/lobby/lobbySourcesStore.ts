@@ -85,7 +85,7 @@ export function createLobbySourcesStore(
       search?.retry();
     },
 
-    search(query: LobbyQuery): Unsubscribe {
+    search(query: LobbyQuery, hasAddons: boolean): Unsubscribe {
       const isCurrent = searches.begin();
       isCurrentSearch = isCurrent;
       store.setState(initialLobbySelection(roomInfo(party.getState())));
@@ -106,7 +106,7 @@ export function createLobbySourcesStore(
         onEnd(failures) {
           const { loading, streams } = store.getState();
           if (!failures) report('resolve_failed');
-          else if (loading && streams.length === 0) report('no_streams');
+          else if (hasAddons && loading && streams.length === 0) report('no_streams');
           dispatch({ kind: 'search-ended', failures: failures ?? [] });
         },
       });

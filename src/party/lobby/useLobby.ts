@@ -45,7 +45,7 @@ function useLobbySources(media: PartyMedia | null): LobbySourcesStore {
       const canPlay = sources.store.getState().candidates.some(({ use }) => use === 'plays');
       if (!canPlay) await findOwnFiles(media, downloads.getState(), onStreams);
     };
-    return sources.search(query);
+    return sources.search(query, hasAddons);
   }, [sources, type, id, hasAddons, addons, party, downloads]);
   return sources;
 }
