@@ -8,10 +8,7 @@ import { downloadedRow } from '#/sources/screen/streamsStore';
 import { createServerSearch } from '#/sources/search/serverSearch';
 import type { PartyMedia } from '../partyProtocol';
 
-/**
- * Finds the title's download, and its files on the user's media servers. Those of a slow server are added after the
- * promise has resolved.
- */
+/** Finds the title's download, and its files on the user's media servers. Resolves once all servers have responded. */
 export async function findOwnFiles(
   media: PartyMedia,
   downloads: Pick<DownloadsState, 'getExistingDownload'>,
@@ -24,6 +21,12 @@ export async function findOwnFiles(
     const texts = { name: t('Saved for offline'), title: saved.streamName };
     onStreams([{ ...downloadedRow(saved.filePath), ...texts, size: saved.totalBytes }]);
   }
-  const servers = createServerSearch(findServerSources, ({ serverOptions = [] }) => onStreams([...serverOptions]));
-  await Promise.all([addDownload(), servers.start(params, '', false)]);
+  const searchServers = new Promise<void>((resolve) => {
+    const servers = createServerSearch(findServerSources, ({ serverOptions = [], serversPending }) => {
+      onStreams([...serverOptions]);
+      if (serversPending === false) resolve();
+    });
+    void servers.start(params, '', false);
+  });
+  await Promise.all([addDownload(), searchServers]);
 }
