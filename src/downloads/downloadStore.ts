@@ -83,6 +83,7 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
       else storage.removeItem(LEFT_KEY);
     },
 
+    profiles: () => storedLists().map((key) => key.slice(KEY_PREFIX.length)),
     listEveryProfile: (): DownloadRecord[] => storedLists().flatMap(read),
   };
 }

@@ -56,6 +56,17 @@ test('the list follows the active profile, and progress replaces only its own re
   expect(getDownload('a::')?.status).toBe('completed');
 });
 
+test('after a restart, the queue of another profile moves on, and both slots are for all profiles', async () => {
+  const device = createTestDevice();
+  const manager = device.runApp();
+  for (const id of ['a', 'b', 'c']) await manager.startDownload(testRequest(id, { profileId: 'bob' }));
+  const { startDownload } = setUp(device);
+  await startDownload(testRequest('d'));
+  expect([device.states('bob'), device.states()]).toEqual([['downloading', 'downloading', 'waiting'], ['waiting']]);
+  device.finish(device.task('a', 'bob'));
+  expect([device.states('bob'), device.states()]).toEqual([['completed', 'downloading', 'queued'], ['waiting']]);
+});
+
 test('of its source’s address a record keeps nothing, also one of an earlier version, and its row knows it again', () => {
   const row = { addonId: 'box', url: 'https://box.test/secret/a.mp4' } as AddonStream;
   const storage = createStorage(createMemoryStore());

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { DownloadState, DownloadTask } from '#/platform/transfers/downloads';
 import { createTestDevice, testRequest } from '../../../tests/support/testDownloads';
 import { INTERRUPTED, PLACEHOLDER_MESSAGE, STALLED, START_TIMED_OUT } from '../downloadErrors';
 import type { DownloadManager } from './downloadManager';
@@ -285,15 +286,16 @@ test('a network that leads nowhere is waited for, though the device believes its
   expect(device.states()).toEqual([START_TIMED_OUT]);
 });
 
-test.each([
-  ['RUNNING', undefined, 'downloading'],
-  ['PAUSED', undefined, 'paused'],
-  ['FAILED', undefined, INTERRUPTED],
-  ['DONE', undefined, 'completed'],
-  ['DONE', 300 * MIB, PLACEHOLDER_MESSAGE],
-] as const)('after a restart a task that is %s (declared %s) reads as %s', async (state, declaredBytes, expected) => {
+test.each<[DownloadState, { declaredBytes?: number; failure?: DownloadTask['failure'] }, string]>([
+  ['RUNNING', {}, 'downloading'],
+  ['PAUSED', {}, 'paused'],
+  ['FAILED', {}, INTERRUPTED],
+  ['FAILED', { failure: { text: 'HTTP 403', code: 403 } }, 'HTTP 403'],
+  ['DONE', {}, 'completed'],
+  ['DONE', { declaredBytes: 300 * MIB }, PLACEHOLDER_MESSAGE],
+])('after a restart a task that is %s with %j reads as %s', async (state, { declaredBytes, failure }, expected) => {
   await start('a', { declaredBytes });
-  Object.assign(device.task('a'), { state, received: 500, total: 500 });
+  Object.assign(device.task('a'), { state, failure, received: 500, total: 500 });
   if (state === 'DONE') device.disk.add(device.record('a').filePath);
   await device.runApp().reconcileDownloads('ann');
   expect(device.states()).toEqual([expected]);

@@ -1,3 +1,4 @@
+import type { DownloadTask } from '#/platform/transfers/downloads';
 import { FILE_MISSING, INTERRUPTED, loggableText } from '../downloadErrors';
 import type { DownloadRecord } from '../downloadTypes';
 import type { ManagerServices } from './managerServices';
@@ -46,11 +47,16 @@ export function createDownloadRecovery(
     return null;
   }
 
-  async function adoptTasks(profileId: string): Promise<void> {
-    // Skips downloads that are already followed: their records are more up to date than the engine's list.
-    const unfollowed = records.list(profileId).filter(({ key }) => !transfers.has(profileId, key));
+  async function adoptTasks(profileIds: readonly string[]): Promise<void> {
     // If the engine can't list its tasks, there is none to follow.
     const tasks = await engine.listTasks().catch(() => []);
+    for (const profileId of profileIds) adoptTasksOf(profileId, tasks);
+    transfers.fillSlots();
+  }
+
+  function adoptTasksOf(profileId: string, tasks: readonly DownloadTask[]): void {
+    // Skips downloads that are already followed: their records are more up to date than the engine's list.
+    const unfollowed = records.list(profileId).filter(({ key }) => !transfers.has(profileId, key));
     const taskOf = (id: string) => tasks.find((task) => task.id === id && !transfers.followsTask(id));
     for (const record of unfollowed) {
       const { key, status } = record;
@@ -60,7 +66,6 @@ export function createDownloadRecovery(
       if (task) transfers.adopt(profileId, record, task);
       else if (status === 'queued' || status === 'downloading') fail(profileId, key, INTERRUPTED);
     }
-    transfers.fillSlots();
   }
 
   async function checkFiles(profileId: string): Promise<void> {

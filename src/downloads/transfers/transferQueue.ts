@@ -279,8 +279,9 @@ export function createTransferQueue(services: ManagerServices, notify: () => voi
       }
       const transfer = follow(profileId, record, task);
       if (state === 'DONE') complete(transfer, total || received);
-      else if (state === 'FAILED' || state === 'STOPPED') end(transfer, failedWith(INTERRUPTED));
-      else {
+      else if (state === 'FAILED' || state === 'STOPPED') {
+        end(transfer, failedWith(task.failure?.text || INTERRUPTED, task.failure?.code));
+      } else {
         transfer.isPaused = state === 'PAUSED';
         if (!transfer.isPaused) watchdog.watch(transfer, state !== 'PENDING');
         watchdog.progress(transfer, received);

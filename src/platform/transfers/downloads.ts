@@ -52,6 +52,8 @@ export interface DownloadTask {
   readonly received: number;
   /** 0 while unknown. */
   readonly total: number;
+  /** Why it failed while the app was closed. */
+  readonly failure?: TransferReport['failure'];
   /** Replaces the previous handlers. Tasks from `listTasks` send events too, unless they have ended. */
   attach(handlers: DownloadHandlers): void;
   start(): void;
@@ -215,6 +217,7 @@ function makeTask(transfer: TransferRequest | TransferReport): DownloadTask {
   return {
     id: plainId(id),
     metadata: notes,
+    failure: isNew ? undefined : transfer.failure,
     get state() {
       return state;
     },
