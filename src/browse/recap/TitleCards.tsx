@@ -127,7 +127,7 @@ export function TopShelf({
           <TitleCard
             key={index}
             item={item}
-            type={detailsTypeOf(item.type)}
+            type={detailsTypeOf(item)}
             width={100}
             label={t('Number {value}, {title}, {formatDuration}', {
               value: String(index + 1),

@@ -68,6 +68,13 @@ test('initials skip small words while others are left', () => {
   expect(titles.map(titleInitials)).toEqual(['NH', 'GA', 'CR', 'TA', '24', '?']);
 });
 
-test('a channel keeps its type, and any other title but a film opens as a series', () => {
-  expect(['movie', 'tv', 'radio', 'show', ''].map(detailsTypeOf)).toEqual(['movie', 'tv', 'radio', 'series', 'series']);
+test.each([
+  ['tt0111161', 'movie', 'movie'],
+  ['tt0903747', 'show', 'series'],
+  ['kitsu:7', 'anime', 'series'],
+  ['news:1', 'tv', 'tv'],
+  ['arena:1', 'sports', 'sports'],
+  ['arena:2', '', 'series'],
+])('the title %s of type "%s" opens as "%s"', (imdbId, type, opened) => {
+  expect(detailsTypeOf({ imdbId, type })).toBe(opened);
 });

@@ -1,8 +1,9 @@
-import { isBroadcastType } from '#/addons/titles/titleTypes';
 import { durationCompact } from '#/i18n/durations';
 import { dateText, SHORT_MONTHS, SHORT_WEEKDAYS } from '#/i18n/localNames';
 import { message, t } from '#/i18n/messages';
-import type { DayActivity, DeviceTime, RhythmPeak } from './insightsReport';
+import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
+import { isFullImdbId } from '#/library/titles/fullImdbId';
+import type { DayActivity, DeviceTime, RhythmPeak, TopTitle } from './insightsReport';
 
 // Weekdays count from Monday as 0.
 
@@ -155,5 +156,11 @@ export function titleInitials(title: string): string {
   return first ? `${first[0]}${more.at(-1)?.[0] ?? first[1] ?? ''}`.toUpperCase() : '?';
 }
 
-/** The type with which to open a title's page. Backends may name the type of a series as they like. */
-export const detailsTypeOf = (type: string): string => (type === 'movie' || isBroadcastType(type) ? type : 'series');
+/**
+ * The type with which to open a title's page. Backends may name the type of a series as they like. Titles without an
+ * IMDb or anime id, such as channels, are only known under their own type.
+ */
+export function detailsTypeOf({ imdbId, type }: Pick<TopTitle, 'imdbId' | 'type'>): string {
+  const isSeries = isFullImdbId(imdbId) || isAnimeCatalogId(imdbId) || !type;
+  return isSeries && type !== 'movie' ? 'series' : type;
+}
