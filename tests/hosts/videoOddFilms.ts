@@ -28,6 +28,7 @@ const RECIPES: Record<string, string> = {
   'second-half.m3u8': `-ss 30 ${BASE} -c copy -output_ts_offset 900 ${HLS}`,
   'open-gop.mkv': `${BASE} ${H264} -x264-params open-gop=1:keyint=60:b-adapt=0:bframes=3 -c:a ac3 -ac 6`,
   'h264.ts': `${BASE} -c copy`,
+  'two-sounds.ts': '-i second-default.mp4 -map 0 -c copy',
   'intra-refresh.ts': `${BASE} ${H264} -x264-params intra-refresh=1:keyint=24 -c:a copy`,
   'intra-refresh.m3u8': `-i intra-refresh.ts -c copy ${HLS}`,
   'hevc.ts': '-i hevc.mkv -c copy',

@@ -1,7 +1,7 @@
 import { PITCH_HZ } from '../hosts/films';
 import { expect, test } from '../kinzo';
 import { playThrough, ViewFailed } from '../pages/videoChecks';
-import { expectPitch, expectPlayingAfter, leave, open, reported } from '../pages/videoPage';
+import { expectPitch, expectPlayingAfter, leave, open, reported, setProps } from '../pages/videoPage';
 
 test.afterAll(({ player }) => leave(player));
 
@@ -120,4 +120,19 @@ for (const [who, path, minSeconds] of [
 test('a live event counts as live, even if it is listed as a film', async ({ player, oddFilms }) => {
   await open(player, oddFilms, 'mpv', 'live/h264.ts', { source: { startPositionSeconds: 30, isListedAsFilm: true } });
   await reported(player, 'onLoad', '"isLive":true');
+});
+
+test('a live channel continues at the start of its new data after a change of the audio track', async ({
+  player,
+  oddFilms,
+}) => {
+  const time = () => player.locator('video').evaluate((video: HTMLVideoElement) => video.currentTime);
+  const sound = (value: number) => ({ selectedAudioTrack: { type: 'index', value } });
+  const props = await open(player, oddFilms, 'mpv', 'endless/two-sounds.ts', sound(0));
+  await expect.poll(time).toBeGreaterThan(3);
+  // Paused, so that a busy machine has time to read the position.
+  await setProps(player, props, { ...sound(1), paused: true });
+  await expect.poll(time).toBeLessThan(1);
+  await setProps(player, props, sound(1));
+  await expect.poll(time).toBeGreaterThan(1);
 });

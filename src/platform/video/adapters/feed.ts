@@ -19,6 +19,8 @@ const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;
  * distance playback would stop before each segment.
  */
 const LIVE_SLACK_S = 6;
+/** Length of the range at the start of a live stream that is always seekable. Browsers may ignore an empty range. */
+const LIVE_START_S = 0.1;
 
 const MAX_FILM_S = 100 * 3600;
 /**
@@ -149,8 +151,9 @@ export class Feed {
     if (!this.buffer) {
       this.buffer = this.media.addSourceBuffer(type);
       this.media.duration = this.contents.duration ?? Number.POSITIVE_INFINITY;
-      // Without a duration, the element could only seek within its buffer.
-      if (!this.isLive) this.media.setLiveSeekableRange(0, MAX_FILM_S);
+      // Without a duration, the element could only seek within its buffer. In a live stream, only the seek to the start
+      // of a new run needs more, since the buffer is empty then.
+      this.media.setLiveSeekableRange(0, this.isLive ? LIVE_START_S : MAX_FILM_S);
     } else {
       // An earlier seek may still be emptying the buffer, which can't be aborted.
       await this.settled();
