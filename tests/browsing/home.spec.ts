@@ -156,21 +156,20 @@ test("a row that loads late doesn't move what is visible further down", async ({
   await enterAsGuest(page);
   await row(page, 'Featured TV Shows').waitFor();
   await page.mouse.move(200, 500);
+  // Wheel scrolling is animated, and can pause on a busy machine.
+  const scrolled = page.evaluate(
+    () => new Promise((resolve) => document.addEventListener('scrollend', () => resolve(null), { capture: true })),
+  );
   await page.mouse.wheel(0, 700);
+  await scrolled;
   const top = async () => Math.round((await row(page, 'Featured Movies').boundingBox())!.y);
-  await expect.poll(top).toBeLessThan(500);
-  let before = await top();
-  const moved = async () => {
-    const last = before;
-    before = await top();
-    return before - last;
-  };
-  await expect.poll(moved).toBe(0);
+  const before = await top();
+  expect(before).toBeLessThan(500);
   await resetSamples(world);
   await page.context().setOffline(true);
   await page.context().setOffline(false);
   await row(page, 'Popular Movies').waitFor();
-  // Retried, since wheel scrolling is animated.
+  // Retried, since the list corrects its position after it has drawn the row.
   await expect.poll(async () => Math.abs((await top()) - before)).toBeLessThan(3);
 });
 
