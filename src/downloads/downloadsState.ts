@@ -95,7 +95,6 @@ export function createDownloadsState(services: DownloadsServices) {
     if (owner === null || !services.isAvailable) return otherwise;
     loading ??= services.loadManager().then((manager) => {
       manager.subscribeDownloads(refresh);
-      void manager.followTransfers();
       // Resumes interrupted moves before a new guest starts downloads, which would be moved too.
       void settleLeft(manager);
       return manager;

@@ -132,7 +132,6 @@ export function createDownloadManager(services: ManagerServices) {
 
   /** Moves the records, not the files. Transfers belong to a profile, so an unfinished download has to be retried. */
   async function move(from: string, to: string): Promise<void> {
-    await recovery.adoptTasks([from]);
     for (const record of records.list(from)) {
       if (records.get(to, record.key)) continue;
       const isAtRest = record.status === 'completed' || record.status === 'failed';
@@ -178,6 +177,7 @@ export function createDownloadManager(services: ManagerServices) {
     });
   }
 
+  void inTurn(recovery.adoptTasks);
   return {
     startDownload: (request: DownloadRequest) => inTurn(() => start(request)),
     pauseDownload: (profileId: string, key: string) => inTurn(async () => transfers.pause(profileId, key)),
@@ -186,11 +186,8 @@ export function createDownloadManager(services: ManagerServices) {
     moveDownloads: (from: string, to: string) => inTurn(() => move(from, to)),
     retryDownload,
     getExistingDownload: recovery.getExistingDownload,
-    /** Follows the transfers of all profiles, since they share the two slots, and the engine doesn't start any itself. */
-    followTransfers: () => inTurn(() => recovery.adoptTasks(records.profiles())),
     async reconcileDownloads(profileId: string): Promise<void> {
       await inTurn(() => remove(profileId, []));
-      await inTurn(() => recovery.adoptTasks([profileId]));
       await recovery.checkFiles(profileId);
       await titles.complete(profileId);
     },

@@ -47,10 +47,11 @@ export function createDownloadRecovery(
     return null;
   }
 
-  async function adoptTasks(profileIds: readonly string[]): Promise<void> {
+  /** Follows the transfers of all profiles, which share the two slots. While the app is open, the engine starts none. */
+  async function adoptTasks(): Promise<void> {
     // If the engine can't list its tasks, there is none to follow.
     const tasks = await engine.listTasks().catch(() => []);
-    for (const profileId of profileIds) adoptTasksOf(profileId, tasks);
+    for (const profileId of records.profiles()) adoptTasksOf(profileId, tasks);
     transfers.fillSlots();
   }
 
