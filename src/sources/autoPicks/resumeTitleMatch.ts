@@ -43,8 +43,11 @@ export function findSavedRelease(
 
 const MIN_SIMILARITY = 0.6;
 
+/** Episode numbers, such as "S01E05", "1x05" or "- 05v2", and the checksum "[1A2B3C4D]" of anime files. */
+const EPISODE_MARKS = /\bs\d+[ .]?e\d+\b|\b\d+x\d+\b|[ ._]-[ ._]\d+(?:v\d)?(?![a-z\d])|\[[\da-f]{8}\]/gi;
+
 const wordsOf = (release: string | undefined) =>
-  new Set(normalizeReleaseName(release?.replace(/\bs\d+[ .]?e\d+\b|\b\d+x\d+\b/gi, ' ')).split(' '));
+  new Set(normalizeReleaseName(release?.replace(EPISODE_MARKS, ' ')).split(' '));
 
 /**
  * Finds the row most similar to `release`, the previous episode's. Names from the same release group and add-on share

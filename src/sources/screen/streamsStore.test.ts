@@ -188,6 +188,15 @@ describe('automatic picks', () => {
       [row('Attic', { title: 'Kite.S01E02.1080p' }), row('Reel', { title: 'Kite.S01E02.Noon.720p.WEB.H264-KITE' })],
       'Reel',
     ],
+    [
+      "the same group's release of an anime, though number and checksum differ",
+      { params: { launch: { kind: 'best', previousRelease: 'Reel\n[Kite] Reed - 01 (720p) [0A1B2C3D]' } } },
+      [
+        row('Attic', { title: '[Tern] Reed - 02 (1080p) [4E5F6071]' }),
+        row('Reel', { title: '[Kite] Reed - 02v2 (720p) [8293A4B5]' }),
+      ],
+      'Reel',
+    ],
     ['no row without an address', { settings: auto }, [{ name: '2160p' }, row('720p')], '720p'],
     ['no outside link', { settings: auto }, [{ name: '2160p', externalUrl: 'http://x' }, row('720p')], null],
     ['no torrent without consent', { settings: auto, p2p: { enabled: false } }, [torrent], null],
