@@ -10,7 +10,7 @@ import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { canPlayP2p, offersP2p, type P2pState, wasNoSharers } from '../p2p/p2pService';
 import { resolutionScore } from '../ranking/rankFields';
-import { isOverSizeLimit, isTorrentOnly, rankFieldsForStream } from '../ranking/streamOrdering';
+import { isForeign, isOverSizeLimit, isTorrentOnly, rankFieldsForStream } from '../ranking/streamOrdering';
 import { type ScanState, shownRowsOf } from '../search/sourceScan';
 import { failedSourceOf, isPartyFile, resumesSavedSource, startsNextEpisode } from '../streamsRoute';
 import { exactTitleEarlyExit, findSavedRelease, findSimilarRelease } from './resumeTitleMatch';
@@ -145,17 +145,21 @@ function bestOf(rows: readonly AddonStream[], params: StreamsRouteParams): Addon
 const resolutionOf = (row: AddonStream) => resolutionScore(rankFieldsForStream(row).resolution);
 
 /**
- * The torrent to try after `failed`, which has no peers. Those with a higher resolution come last, since the connection
- * may be too slow for them. If `failed` doesn't state its resolution, the list's order decides.
+ * The torrent to try after `failed`, which has no peers. Those with a higher resolution come later, since the connection
+ * may be too slow for them. If `failed` doesn't state its resolution, the list's order decides. Low-quality recordings
+ * come last, and so do foreign releases, unless `failed` is one: the viewer may be watching the series in that language.
  */
-export function torrentAfter(failed: AddonStream, { params, scan, serverOptions, p2p }: PickInput) {
+export function torrentAfter(failed: AddonStream, { params, settings, scan, serverOptions, p2p }: PickInput) {
   const highest = resolutionOf(failed) || Number.POSITIVE_INFINITY;
   const excess = (row: AddonStream) => Math.max(0, resolutionOf(row) - highest);
-  const untried = shownRowsOf(scan, serverOptions).filter((row) => isTorrentOnly(row) && !wasNoSharers(p2p, row));
-  return bestOf(
-    untried.sort((a, b) => excess(a) - excess(b)),
-    params,
-  );
+  const avoidsForeign = !isForeign(failed, settings.audioLanguage);
+  const comesLast = (row: AddonStream) =>
+    rankFieldsForStream(row).isJunk || (avoidsForeign && isForeign(row, settings.audioLanguage));
+  const untried = shownRowsOf(scan, serverOptions)
+    .filter((row) => isTorrentOnly(row) && !wasNoSharers(p2p, row))
+    .sort((a, b) => excess(a) - excess(b));
+  const preferred = untried.filter((row) => !comesLast(row));
+  return bestOf(preferred.length > 0 ? preferred : untried, params);
 }
 
 /** Picks the host's file as soon as it is found, or else the best row at the end of the search. */

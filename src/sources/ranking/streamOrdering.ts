@@ -44,7 +44,7 @@ export const rankFieldsForStream = memoizeByStream<RankFields>((stream) => {
 
 const foreignByLanguage = memoizeByStream(() => new Map<string, boolean>());
 
-function isForeign(stream: AddonStream, language: string | undefined): boolean {
+export function isForeign(stream: AddonStream, language: string | undefined): boolean {
   if (!language) return false;
   const byLanguage = foreignByLanguage(stream);
   if (!byLanguage.has(language)) {

@@ -429,6 +429,9 @@ describe('automatic picks', () => {
     ['the one below', ['Show.2160p.x265-BIG', 'Show.720p.x264-GROUP', 'Show.480p.AV1-SMALL'], 'Show.480p.AV1-SMALL'],
     ['the one above', ['Show.4K.x265-BIG', 'Show.1080p.x265-OTHER', 'Show.720p.x264-GROUP'], 'Show.1080p.x265-OTHER'],
     ['the first one', ['Show.x264-GROUP', 'Show.1080p.x265-OTHER', 'Show.480p.AV1-SMALL'], 'Show.1080p.x265-OTHER'],
+    ['no similar dub', ['Show.4K-BIG', 'Show.720p.x264-GROUP', 'Show.720p.x264.ITALIAN'], 'Show.4K-BIG'],
+    ['no recording', ['Show.4K-BIG', 'Show.720p.x264-GROUP', 'Show.HDCAM-SMALL'], 'Show.4K-BIG'],
+    ['a dub like it', ['Show.4K-BIG', 'Show.ITALIAN.720p.x264-GROUP', 'Show.480p.ITALIAN'], 'Show.480p.ITALIAN'],
   ])("if the last episode's release has no peers, %s is tried", async (_, releases, played) => {
     const launch = { kind: 'nextEpisode', previousRelease: 'Show.720p.x264-GROUP' } as const;
     const screen = openScreen({ settings: auto, params: { ...next, launch } });
