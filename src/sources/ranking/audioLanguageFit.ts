@@ -85,7 +85,11 @@ const FLAGS_AND_WORDS = /[\u{1f1e6}-\u{1f1ff}]{2}|\w+/gu;
 
 const MULTI = /\b(?:dual(?:[-. ]?audio)?|multi(?:[-. ]?(?:audio|lang))?)\b/i;
 const DUBBED = /\b(?:dub|dubbed)\b/i;
-const ORIGINAL = /\b(?:original|orig)\b/i;
+/** Marks of the original sound: English in most releases, but Japanese in those with English subtitles, often anime. */
+const ORIGINAL: Record<string, RegExp | undefined> = {
+  en: /\b(?:original|orig)\b/i,
+  ja: /\beng(?:lish)?\W*subbed\b/i,
+};
 const CYRILLIC = /[\u0400-\u04ff]/;
 /** Tags of Russian and Ukrainian releases for a voice-over by one or more speakers. */
 const VOICE_OVER = /\b(?:mvo|dvo|avo)\b/i;
@@ -117,6 +121,6 @@ function hintsAtOtherSound(text: string, wanted: string): boolean {
 /** Whether `text` points only to other audio languages. False if it says nothing about languages. */
 export function isForeignOnlyAudio(text: string, preferred: string | undefined): boolean {
   const wanted = preferredCode(preferred);
-  if (detectAudioLanguages(text).has(wanted) || (wanted === 'en' && ORIGINAL.test(text))) return false;
+  if (detectAudioLanguages(text).has(wanted) || ORIGINAL[wanted]?.test(text)) return false;
   return hintsAtOtherSound(text, wanted) && !isNamed(wanted, text);
 }

@@ -210,6 +210,8 @@ test.each([
   ['Arabic.Subs', 'en', false],
   ['ITA Sub Ita Spa', 'en', true],
   ['ITA Sub ENG', 'en', false],
+  ['[English Subbed]', 'ja', false],
+  ['[English Subbed]', 'fr', true],
   ['DUTCH', 'en', true],
 ])('"%s" for a listener of %s is foreign only: %s', (text, language, expected) => {
   expect(isForeignOnlyAudio(text, language)).toBe(expected);
