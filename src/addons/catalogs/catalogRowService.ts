@@ -178,6 +178,7 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
 
   async function search(
     query: string,
+    wantedType: string | null | undefined,
     rows: readonly CatalogRow[],
     isKid: boolean,
     onPartial: ((items: CatalogItem[]) => void) | undefined,
@@ -185,13 +186,22 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
     // Unmatched anime are kept: a search by the Japanese name may return the English one, or vice versa.
     const dropUnmatched = rows.map(({ type }) => !isMovieOrSeriesType(type) && type !== 'anime');
     const lists: CatalogItem[][] = rows.map(() => []);
-    const ranked = () => rankSearchResults(query, lists, dropUnmatched);
+    /** Whether the catalogue also lists other types than the wanted one. */
+    const isMixed = rows.map(({ type }) => !!wantedType && type !== wantedType);
+    /** Leaves out an anime that another catalogue lists under its IMDb id, since more add-ons know that id. */
+    function ranked(): CatalogItem[] {
+      const listed = new Set(lists.flatMap((items, index) => (isMixed[index] ? [] : items.map(({ id }) => id))));
+      const isNew = ({ imdb_id }: CatalogItem) => !imdb_id || !listed.has(imdb_id);
+      const merged = lists.map((items, index) => (isMixed[index] ? items.filter(isNew) : items));
+      return rankSearchResults(query, merged, dropUnmatched);
+    }
     let answered = 0;
     await Promise.all(
       rows.map(async ({ baseUrl, type, catalogId }, index) => {
         try {
-          const items = await addons.fetchCatalog(baseUrl, type, catalogId, { search: query });
-          const allowed = await forAudience(withType(items, type), isKid);
+          const response = await addons.fetchCatalog(baseUrl, type, catalogId, { search: query });
+          const items = withType(response, type).filter((item) => !isMixed[index] || item.type === wantedType);
+          const allowed = await forAudience(items, isKid);
           if (!allowed.isUnsure) answered += 1;
           lists[index] = allowed.items;
           if (items.length > 0) onPartial?.(ranked());
@@ -232,12 +242,15 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
     ): Promise<CatalogItem[]> {
       const wanted = query.trim();
       if (!wanted) return [];
-      const rows = buildSearchCatalogRows(addons.getActiveAddons()).filter((row) => !type || row.type === type);
+      // Anime catalogues list both films and series.
+      const rows = buildSearchCatalogRows(addons.getActiveAddons()).filter(
+        (row) => !type || row.type === type || row.type === 'anime',
+      );
       if (rows.length === 0) return [];
       const isKid = profiles.getActiveProfileIsKid();
       // The key includes all rows, since installing or reconfiguring an add-on may change the results.
       const key = [wanted, type ?? '', audience(isKid), ...rows.flatMap((row) => [row.key, row.baseUrl])].join('|');
-      return (await searches.get(key, () => search(wanted, rows, isKid, onPartial))) ?? [];
+      return (await searches.get(key, () => search(wanted, type, rows, isKid, onPartial))) ?? [];
     },
 
     clearCatalogCache(): void {

@@ -520,6 +520,24 @@ test('an anime that is listed by its other name is found', async () => {
   expect((await searchCatalogs('attack on titan')).map(({ id }) => id)).toEqual(['進撃の巨人 anime']);
 });
 
+test('a search for series or films includes anime, unless they are listed under their IMDb id already', async () => {
+  const addons = ['anime', 'series'].map((type) => installed(type, [{ type, id: type, extraSupported: ['search'] }]));
+  const anime: CatalogItem[] = [
+    { id: 'kitsu:1', imdb_id: 'tt1', type: 'series' },
+    { id: 'kitsu:2', imdb_id: 'tt2', type: 'series' },
+    { id: 'tt3', imdb_id: 'tt3', type: 'series' },
+    { id: 'kitsu:4', type: 'movie' },
+  ];
+  const { searchCatalogs } = startRows(addons, (id) => {
+    const items = id === 'anime' ? anime : [{ id: 'tt5' }, { id: 'tt1' }];
+    return { items: items.map((item) => ({ ...item, name: 'Kite' })), hints: {} };
+  });
+  const find = async (type?: string) => (await searchCatalogs('kite', type)).map(({ id }) => id);
+  expect(await find('series')).toEqual(['kitsu:2', 'tt5', 'tt3', 'tt1']);
+  expect(await find('movie')).toEqual(['kitsu:4']);
+  expect(await find()).toEqual(['kitsu:1', 'tt5', 'kitsu:2', 'tt3', 'kitsu:4']);
+});
+
 test('a search without results throws if an add-on has not responded', async () => {
   const addons = ['a', 'b'].map((id) => installed(id, [{ type: 'movie', id, extraSupported: ['search'] }]));
   const { searchCatalogs } = startRows(addons, async (id) => (id === 'a' ? away() : respond([])));
