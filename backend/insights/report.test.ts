@@ -62,6 +62,23 @@ test.each([
   expect(longestSession).toEqual({ title, seconds: minutes * 60 });
 });
 
+test('a series and its seasons in an anime catalogue count as one title', () => {
+  const at = '2026-03-01T20:00:00Z';
+  const watched = { progress: 5, currentTime: 60, watchedAt: at, updatedAt: at };
+  const row: HistoryRow = { imdbId: 'tt1', type: 'series', title: 'Kite', poster: 'kite.jpg', ...watched };
+  const viewings = ['kitsu:7', 'tt1', 'kitsu:8', 'kitsu:70'].map((id, index) =>
+    viewing(id, [`2026-03-01T20:0${index}:00Z`, 60]),
+  );
+  const history = [{ ...row, animeRef: 'kitsu:7:12' }, { ...row, animeRef: 'kitsu:8:1' }, row];
+  expect(insightsReport({ ...info, timeZone: 'UTC', viewings, history })).toMatchObject({
+    topTitles: [
+      { imdbId: 'tt1', title: 'Kite', seconds: 180, poster: 'kite.jpg' },
+      { imdbId: 'kitsu:70', title: 'kitsu:70', seconds: 60 },
+    ],
+    longestSession: { title: 'Kite', seconds: 180 },
+  });
+});
+
 test('a paused series is listed with its unfinished or next released episode, if there is one', () => {
   const row = (imdbId: string, episode: number, progress: number) =>
     ({

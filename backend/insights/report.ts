@@ -104,11 +104,24 @@ function longestSitting(parts: readonly { viewing: Viewing; startedAt: number; s
 }
 
 /**
+ * Anime catalogues list a series, or each of its seasons, under their own id and name. Those viewings get the id and
+ * name of the series if the history has one of their episodes.
+ */
+function viewingsBySeries({ viewings, history }: ReportInput): Viewing[] {
+  const rows = new Map(history.map((row) => [String(row.animeRef ?? '').replace(/:\d+$/, ''), row]));
+  return viewings.map((viewing) => {
+    const row = rows.get(viewing.mediaId);
+    return row ? { ...viewing, mediaId: row.imdbId, title: row.title ?? viewing.title } : viewing;
+  });
+}
+
+/**
  * Statistics of the current month or year so far, with the watch time of the previous one up to the same day and time
  * for comparison. Titles that were only marked as watched add no watch time.
  */
 export function insightsReport(input: ReportInput) {
-  const { range, now, viewings, history, titles } = input;
+  const { range, now, history, titles } = input;
+  const viewings = viewingsBySeries(input);
   const localTime = localTimes(input.timeZone);
   const { time: localNow, day: today } = localTime(now);
   /** Such as "2026" or "2026-03". */
