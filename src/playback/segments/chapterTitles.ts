@@ -83,12 +83,19 @@ export function chapterKind(title = ''): SegmentCategory | null {
   return winner?.kind ?? null;
 }
 
+/** In many anime, "Intro" is the scene before the opening, as in "Intro", "OP", "Part A". */
+function isSceneBeforeOpening(title = '', next = ''): boolean {
+  const [name, nextName] = [title, next].map((one) => chapterTokens(one).join(' '));
+  return name === 'intro' && nextName !== 'intro' && chapterKind(next) === 'intro';
+}
+
 /** A chapter lasts until the next one starts. */
 export function chapterSegments(chapters: readonly FileChapter[], duration: number): SkipSegment[] {
   if (!knownDuration(duration)) return [];
   const sorted = chapters.filter(({ start }) => Number.isFinite(start)).sort((a, b) => a.start - b.start);
   return sorted.flatMap(({ title, start }, index) => {
-    const type = chapterKind(title);
-    return type ? [{ type, startTime: start, endTime: sorted[index + 1]?.start ?? duration }] : [];
+    const next = sorted[index + 1];
+    const type = isSceneBeforeOpening(title, next?.title) ? null : chapterKind(title);
+    return type ? [{ type, startTime: start, endTime: next?.start ?? duration }] : [];
   });
 }

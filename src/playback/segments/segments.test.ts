@@ -70,6 +70,15 @@ describe("the playing video's list", () => {
     ]);
   });
 
+  test.each([
+    ['Intro, OP, Part A', ['intro 60-120 chapter']],
+    ['Intro 1, Intro 2, Part A', ['intro 0-60 chapter', 'intro 60-120 chapter']],
+    ['Intro, Part A, Part B', ['intro 0-60 chapter']],
+  ])('of the chapters %s has %j', (titles, segments) => {
+    const chapters = titles.split(', ').map((title, index) => ({ title, start: index * 60 }));
+    expect(written(videoSegments({ ...sources, chapters, serverRecords: null, services: [] }))).toEqual(segments);
+  });
+
   test("has no intro when the server's one, which hides the services', lies too late", () => {
     const segments = videoSegments({ ...sources, chapters: null, serverRecords: [ticks('Intro', 300, 350)] });
     expect(segments.map(({ type }) => type)).toEqual(['recap', 'post-credits']);
