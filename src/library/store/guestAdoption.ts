@@ -32,7 +32,11 @@ export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId
   const changedMarks = ({ updatedAt, addedAt, ...row }: LibraryItem) =>
     Object.fromEntries(LIBRARY_MARKS.filter((mark) => row[mark]).map((mark) => [mark, updatedAt ?? addedAt]));
   queues.noteEdits(profileId, Object.fromEntries(library.map((row) => [row.imdbId, changedMarks(row)])));
-  queues.queueSaves(profileId, [...history, ...rowsOnlyInIndex(gathered)], 'autosave');
+  // The watched index doesn't tell whether an episode was played or marked. Episodes that were cut from the history count
+  // as marked if the history still has a mark of their series.
+  const marked = new Set(history.filter(({ isMark }) => isMark).map(({ imdbId }) => imdbId));
+  const cut = rowsOnlyInIndex(gathered).map((row) => (marked.has(row.imdbId) ? { ...row, isMark: true } : row));
+  queues.queueSaves(profileId, [...history, ...cut], 'autosave');
   for (const { imdbId, dismissedAt: at, isRemoval } of cwDismissals) {
     if (isRemoval) queues.libraryDeletes.change(profileId, (deletes) => queuePendingDelete(deletes, { imdbId, at }));
     else queues.historyDeletes.change(profileId, (deletes) => queueHistoryDeletes(deletes, [{ imdbId, at }]));

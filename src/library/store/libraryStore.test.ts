@@ -305,6 +305,23 @@ test('signing up as a guest sends all marks and dismissals, also those of rows t
   expect(guest.library().watchedIndex).toHaveLength(3);
 });
 
+test('after sign-up, episodes that were cut from the history are marks only in a series that was marked', async () => {
+  const guest = world.addDevice('guest', GUEST_PROFILE_ID, 0, { historyLimit: 3 });
+  for (const episode of episodes) play(guest, 'tt4', 6000, { type: 'series', ...episode });
+  await world.pass(1000);
+  const series = { imdbId: 'tt5', type: 'series', title: 'Series', addedAt: isoTime(world.clock.now()) } as const;
+  const setWatched = (watched: boolean) =>
+    guest.library().markSeries(series, watched, [{ imdbId: 'tt5', watched, episodes }]);
+  void setWatched(true);
+  await guest.signUp('carl');
+  await world.pass(60_000);
+  const marks = world.account.history.list('carl').filter(({ isMark }) => isMark);
+  expect(marks.map(({ imdbId }) => imdbId)).toEqual(['tt5', 'tt5', 'tt5']);
+  void setWatched(false);
+  await world.pass(60_000);
+  expect(guest.library().watchedIndex).toEqual(['tt4:1:1', 'tt4:1:2', 'tt4:1:3']);
+});
+
 test("a guest's data goes to the main profile, even if a kid's profile is opened first", async () => {
   const guest = world.addDevice('guest', 'guest');
   add(guest, 'tt1');
