@@ -7,7 +7,7 @@ import {
   nextEpisodeKeyForHistory,
 } from './episodeHelpers';
 import { episodeMarkItems } from './episodeMarkActions';
-import { partyEpisodeIdentity, partyRoomKey, partyStreamsParams } from './partyEpisodes';
+import { animeIdOnImdb, partyEpisodeIdentity, partyRoomKey, partyStreamsParams } from './partyEpisodes';
 import { seriesEpisodesToMark } from './seriesMarks';
 
 const SHOW = 'tt1234567';
@@ -99,6 +99,22 @@ test.each([
   const items = episodeMarkItems(candidates, target);
   expect(items.map(({ action, episodes }) => [action, ...episodes.map(({ key }) => key)].join(' '))).toEqual(offers);
   expect(episodeMarkItems(candidates, { ...target, key: '' })).toEqual([]);
+});
+
+test.each([
+  ['an episode', { type: 'series', imdbId: SHOW, videoId: 'kitsu:7:3', season: 2, episode: 15 }, `${SHOW}:2:15`],
+  ['a special', { type: 'series', imdbId: SHOW, videoId: 'kitsu:7:1', season: 0, episode: 4 }, `${SHOW}:0:4`],
+  ['a film', { type: 'movie', imdbId: SHOW, videoId: 'kitsu:8' }, SHOW],
+  ['an episode without numbers', { type: 'series', imdbId: SHOW, videoId: 'kitsu:7:3' }, undefined],
+  [
+    'an unmapped episode',
+    { type: 'series', imdbId: 'kitsu:7', videoId: 'kitsu:7:3', season: 1, episode: 3 },
+    undefined,
+  ],
+  ['an unmapped film', { type: 'movie', videoId: 'kitsu:8' }, undefined],
+  ["another catalogue's episode", { type: 'series', imdbId: SHOW, videoId: 'x:7', season: 1, episode: 3 }, undefined],
+])('the IMDb id of %s in an anime catalogue', (_, video, id) => {
+  expect(animeIdOnImdb(video)).toBe(id);
 });
 
 test('a watch party identifies an episode in the same way on all devices', () => {

@@ -2,8 +2,8 @@ import type { InstalledAddon } from '#/addons/addonTypes';
 import { isCapabilityDisabled } from '#/addons/list/addonListOps';
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from '#/addons/protocol/addonHttp';
 import { servesResource } from '#/addons/protocol/addonResources';
-import { MAX_RESPONSE_BYTES, SUBTITLES_TIMEOUT_MS } from '#/addons/protocol/requestLimits';
-import { type Clock, systemClock } from '#/core/clock';
+import { ADDON_SLOW_MS, MAX_RESPONSE_BYTES, SUBTITLES_TIMEOUT_MS } from '#/addons/protocol/requestLimits';
+import { type Clock, systemClock, withinBudget } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { asRecord, recordsIn } from '#/core/values/records';
 import { t } from '#/i18n/messages';
@@ -19,6 +19,8 @@ export interface SubtitleQuery {
   episode?: number | null;
   /** The add-on's own id of an episode. */
   videoId?: string | null;
+  /** Another id of the film or episode, used if nothing is found with its own. */
+  otherId?: string;
   /** In order of preference. */
   languages: readonly string[];
   extras?: SubtitleExtras;
@@ -80,11 +82,11 @@ export async function searchSubtitles(
   clock: Clock = systemClock,
 ): Promise<OnlineSubtitle[]> {
   const { type, id } = titleOf(query);
-  const { languages, extras, signal, onFound } = query;
+  const { otherId, languages, extras, signal, onFound } = query;
   const rank = (entry: OnlineSubtitle) => subtitleLanguagePreferenceRank(entry.languageCode, languages);
 
   /** Null if the add-on is down. */
-  async function ask(addon: InstalledAddon): Promise<OnlineSubtitle[] | null> {
+  async function ask(addon: InstalledAddon, id: string): Promise<OnlineSubtitle[] | null> {
     try {
       const url = subtitlesRequestUrl(addon.manifestUrl, type, id, extras);
       const { data } = await http(url, { timeoutMs: SUBTITLES_TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES, signal });
@@ -96,8 +98,8 @@ export async function searchSubtitles(
     }
   }
 
-  async function retryLater(addon: InstalledAddon, index: number): Promise<void> {
-    results[index] = (await retryWithBackoff(() => ask(addon), clock, signal, MAX_GAP_MS)) ?? [];
+  async function retryLater(addon: InstalledAddon, id: string, index: number): Promise<void> {
+    results[index] = (await retryWithBackoff(() => ask(addon, id), clock, signal, MAX_GAP_MS)) ?? [];
     onFound?.(results.flat());
   }
 
@@ -105,16 +107,29 @@ export async function searchSubtitles(
     .filter((addon) => addon.enabled && !isCapabilityDisabled(addon, 'subtitles'))
     .filter((addon) => servesResource(addon.manifest, 'subtitles'))
     .sort((a, b) => a.sortOrder - b.sortOrder);
-  const results: OnlineSubtitle[][] = asked.map(() => []);
-  let waiting = asked.length;
-  const all = asked.map(async (addon, index) => {
-    const result = await ask(addon);
-    results[index] = result ?? [];
-    waiting -= 1;
-    if (waiting > 0) onFound?.(results.flat());
-    if (!result) void retryLater(addon, index);
-  });
-  await Promise.all(all);
+  /** One list per add-on and id. */
+  const results: OnlineSubtitle[][] = [];
+  let waiting = 0;
+
+  async function askAll(id: string): Promise<void> {
+    waiting += asked.length;
+    const all = asked.map(async (addon) => {
+      const index = results.push([]) - 1;
+      const result = await ask(addon, id);
+      results[index] = result ?? [];
+      waiting -= 1;
+      if (waiting > 0) onFound?.(results.flat());
+      if (!result) void retryLater(addon, id, index);
+    });
+    await Promise.all(all);
+  }
+
+  const first = askAll(id);
+  if (otherId) {
+    await withinBudget(first, ADDON_SLOW_MS, clock);
+    if (results.flat().length === 0) await askAll(otherId);
+  }
+  await first;
   return results.flat();
 }
 

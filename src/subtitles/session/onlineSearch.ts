@@ -1,5 +1,6 @@
 import { isLiveTvType } from '#/addons/titles/titleTypes';
 import { withinBudget } from '#/core/clock';
+import { animeIdOnImdb } from '#/library/episodes/partyEpisodes';
 import type { OnlineSearchResults } from '../choice/subtitleChoice';
 import { effectiveSecondarySubtitleLanguage } from '../choice/subtitleRanking';
 import { subtitleExtras } from '../search/subtitleRequest';
@@ -84,7 +85,8 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
       }
       onChange();
     };
-    const found = await search({ id, season, episode, videoId, languages, extras, signal, onFound });
+    const otherId = animeIdOnImdb({ ...input, videoId: videoId ?? id });
+    const found = await search({ id, season, episode, videoId, otherId, languages, extras, signal, onFound });
     if (signal.aborted) return;
     endWait?.();
     take(found);
