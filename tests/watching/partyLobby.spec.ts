@@ -18,7 +18,7 @@ import {
 } from '../pages/playerPage';
 import { linkServer } from '../pages/serverPages';
 import { planStreams } from '../pages/sourcesPage';
-import { resetSamples } from '../samples';
+import { planSample, resetSamples } from '../samples';
 import { befriend, test } from '../twoPeople';
 
 test.setTimeout(240_000);
@@ -310,6 +310,25 @@ test('without a source from an add-on, the host plays from a media server, and a
   await expect(shown(anna, 'Everyone is ready.')).toBeVisible();
   await button(anna, 'Start party').click();
   await Promise.all([anna, ben].map((page) => expectPlaying(page)));
+});
+
+test('a party about an anime plays sources of an add-on that only knows IMDb ids', async ({ page, world }) => {
+  const anime = { id: 'kitsu:7', type: 'series', name: 'Reed', imdb_id: 'tt9920007' };
+  const videos = [{ id: 'kitsu:7:1', season: 1, episode: 1, imdbSeason: 2, imdbEpisode: 3 }];
+  const streams = [{ name: 'Test', title: 'Test card', url: `${world.samples}/films/test-card/card.mp4` }];
+  for (const [path, body] of Object.entries({
+    'catalog/movie/top': { metas: [anime] },
+    'meta/series/kitsu:7': { meta: { ...anime, videos } },
+    'stream/series/kitsu:7:1': { streams: [] },
+    'stream/series/tt9920007:2:3': { streams },
+  })) {
+    await planSample(world, { path: `/cinemeta/${path}`, body, times: 100 });
+  }
+  await signIn(page, await backendClient(world.backend).createAccount());
+  await hostParty(page, [], anime.name);
+  await expect(sourceRow(page, 'Test card')).toContainText('Ready', TIMEOUT);
+  await button(page, 'Start party').click();
+  await expectPlaying(page);
 });
 
 test('a party’s code can be entered with an input method, or pasted with the surrounding message', async ({

@@ -659,6 +659,31 @@ describe('searching again', () => {
     expect([torrents.isAwaited(), torrents.opened()], 'one press allows the torrent').toEqual([true, []]);
   });
 
+  test("in a party, an anime's IMDb id is searched if no add-on knows its own, as one search", async () => {
+    const params = { id: 'kitsu:7', trackingImdbId: FILM.id };
+    const alone = openScreen({ params });
+    await alone.respondAll([]);
+    expect([alone.searches.length, alone.state().scan.end?.kind]).toEqual([1, 'empty']);
+
+    const screen = openScreen({ params, isInParty: true });
+    const found = () => screen.state().scan.streamRows.map(({ name, foundForId }) => `${name} ${foundForId}`);
+    await screen.respondAll([]);
+    expect(screen.state().scan, 'both add-ons are still searching').toMatchObject({ scanning: true, responses: {} });
+    await screen.respondAll([row('x')]);
+    expect(found()).toEqual([`x ${FILM.id}`]);
+    screen.streams.refresh();
+    await screen.respondAll([]);
+    expect(screen.names(), 'the rows stay during a refresh').toEqual(['x']);
+    await screen.respondAll([row('y')]);
+    expect(screen.names()).toEqual(['y']);
+
+    await screen.then(screen.streams.retry);
+    await screen.respond('a', 'fails');
+    await screen.respond('b', []);
+    await screen.respondAll([]);
+    expect(screen.state().scan.end, 'a retry may find more').toMatchObject({ kind: 'unreachable' });
+  });
+
   test('in a party, a download starts by itself if nothing else is found, but only once', async () => {
     const savedFile = Promise.resolve('file://saved.mp4');
     const screen = openScreen({ isInParty: true, params: { launch: { kind: 'best' } }, savedFile });

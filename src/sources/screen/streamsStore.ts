@@ -7,7 +7,7 @@ import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { omitNullish } from '#/core/values/records';
 import { parseTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
-import { partyStreamId } from '#/library/episodes/partyEpisodes';
+import { animeIdOnImdb, partyStreamId } from '#/library/episodes/partyEpisodes';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import type { findServerSources } from '#/mediaservers/play/serverSources';
@@ -130,11 +130,14 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     }
     console.log(`[Streams] search start reason=${reason} addons=${last.streamAddons.length}`);
     const { id: titleId, title, episodeTitle, type } = params;
+    const videoId = searchKeyOf(params);
     const request = {
       titleId,
       names: [title, episodeTitle],
       type,
-      videoId: searchKeyOf(params),
+      videoId,
+      // As in the party's lobby, so that the source that was chosen there is found.
+      otherId: getState().isInParty ? animeIdOnImdb({ ...params, imdbId: params.trackingImdbId, videoId }) : undefined,
       trace: attemptBreadcrumbs,
     };
     void servers.start(params, getState().settings.audioLanguage, reason !== 'open');

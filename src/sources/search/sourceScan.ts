@@ -84,6 +84,8 @@ interface ScanRequest {
   type: string;
   /** Id of the episode, else of the title. */
   videoId: string;
+  /** Another id of the film or episode, used if nothing is found with `videoId`. */
+  otherId?: string;
   /** For a refresh: keeps the old rows until new ones arrive. */
   keepsRows?: boolean;
   trace?: PlaybackBreadcrumbs;
@@ -130,12 +132,14 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
   const { getState, setState } = store;
   const update = (patch: Partial<ScanProgress>) => setState({ ...patch, ...listing({ ...getState(), ...patch }) });
 
-  async function ask({ names, type, videoId, trace }: ScanRequest, isCurrent: () => boolean): Promise<ScanEnd> {
+  async function ask(request: ScanRequest, isCurrent: () => boolean): Promise<ScanEnd> {
+    const { names, type, videoId, otherId, trace } = request;
     const failures: AddonFailure[] = [];
     const foundFor = names.filter((name) => name !== undefined);
     // Collects an add-on's rows until its outcome follows, so that both reach the list in one update.
     let arrived: AddonStream[] = [];
-    let countryHiddenCount = 0;
+    let { countryHiddenCount } = getState();
+    let responses: AddonOutcomes = {};
     const found = await addons.getState().queryAllStreams(
       type,
       videoId,
@@ -146,8 +150,10 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
       },
       (_name, word, manifestId) => failures.push({ word, manifestId }),
       (addonId, outcome) => {
-        if (!isCurrent()) return;
-        update({ streamRows: arrived, countryHiddenCount, responses: { ...getState().responses, [addonId]: outcome } });
+        responses = { ...responses, [addonId]: outcome };
+        // Until something is found, the add-ons count as searching, since they may be queried again with `otherId`.
+        if (!isCurrent() || (otherId && arrived.length === 0)) return;
+        update({ streamRows: arrived, countryHiddenCount, responses });
       },
       trace,
       (count) => {
@@ -156,7 +162,11 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
     );
     await p2pAvailable();
     const isOnline = found.length > 0 || failures.length === 0 || (await readNetwork()).isConnected;
-    return streamScanEnd(found.length, failures, isOnline);
+    const end = streamScanEnd(found.length, failures, isOnline);
+    if (!otherId || found.length > 0 || !isCurrent()) return end;
+    const otherEnd = await ask({ ...request, videoId: otherId, otherId: undefined }, isCurrent);
+    // An add-on that only failed at first may still have streams for `videoId`.
+    return otherEnd.kind === 'empty' ? end : otherEnd;
   }
 
   return {
