@@ -20,7 +20,10 @@ export interface MetadataRouteParams {
   season?: number;
 }
 
-/** How the history and the trackers identify an episode, since its own id may be known to one add-on only. */
+/**
+ * How the history and the trackers identify an episode, since its own id may be known to one add-on only. With a
+ * `trackingImdbId`, `season` and `episode` are IMDb's, even beside an anime catalogue's own id.
+ */
 interface EpisodeTracking {
   season?: number;
   episode?: number;
