@@ -6,6 +6,7 @@ import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { t } from '#/i18n/messages';
+import { animeIdOnImdb } from '#/library/episodes/partyEpisodes';
 import { onAppStateChange } from '#/platform/device/appState';
 import { classifyStreamSource } from '#/playback/session/streamKinds';
 import { playVideoSiteId } from '#/playback/trailers/trailerLauncher';
@@ -69,7 +70,9 @@ export function PlayerSourcePanel({
     const type = route.type || 'movie';
     const names = [route.title, route.episodeTitle];
     const videoId = episodeStreamId(route) ?? titleId;
-    void scan.start({ titleId, names, type, videoId, keepsRows: true }, reportScanEnd);
+    // A party's guest may have found the playing source only by this id.
+    const otherId = animeIdOnImdb({ ...route, imdbId: route.trackingImdbId, videoId });
+    void scan.start({ titleId, names, type, videoId, otherId, keepsRows: true }, reportScanEnd);
   }
 
   const searchIfDue = useEffectEvent(() => {
