@@ -1,4 +1,5 @@
 import type { AddonVideo } from '#/addons/addonTypes';
+import { isFullImdbId } from '../titles/fullImdbId';
 
 const ANIME_NAMESPACES = ['kitsu', 'mal', 'anilist', 'anidb'] as const;
 
@@ -46,6 +47,25 @@ export function animeCatalogRef(catalogId: string | null | undefined): AnimeCata
 
 export const isAnimeCatalogId = (catalogId: string | null | undefined): boolean =>
   animeCatalogRef(catalogId) !== undefined;
+
+interface CatalogVideo {
+  imdbId?: string | null;
+  type?: string | null;
+  videoId?: string | null;
+  /** IMDb's numbers. */
+  season?: number | null;
+  episode?: number | null;
+}
+
+/**
+ * The IMDb id of an anime catalogue's film or episode, for add-ons that don't know the catalogue's ids. Undefined for
+ * other catalogues, and if the episode's numbers on IMDb are unknown.
+ */
+export function animeIdOnImdb({ imdbId, type, videoId, season, episode }: CatalogVideo): string | undefined {
+  if (!isFullImdbId(imdbId) || !isAnimeCatalogId(videoId)) return undefined;
+  if (season != null && episode != null) return `${imdbId}:${season}:${episode}`;
+  return type === 'movie' ? imdbId : undefined;
+}
 
 /** The video's `episode`, or else the number at the end of its id. */
 export function catalogEpisodeNumber({ episode, id }: AddonVideo): number | undefined {

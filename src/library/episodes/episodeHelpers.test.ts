@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AddonVideo } from '#/addons/addonTypes';
+import { animeIdOnImdb } from './animeRefs';
 import {
   episodeDisplayTitle,
   findCurrentEpisodeIndex,
@@ -7,7 +8,7 @@ import {
   nextEpisodeKeyForHistory,
 } from './episodeHelpers';
 import { episodeMarkItems } from './episodeMarkActions';
-import { animeIdOnImdb, partyEpisodeIdentity, partyRoomKey, partyStreamsParams } from './partyEpisodes';
+import { partyEpisodeIdentity, partyRoomKey, partyStreamsParams } from './partyEpisodes';
 import { seriesEpisodesToMark } from './seriesMarks';
 
 const SHOW = 'tt1234567';

@@ -46,22 +46,6 @@ export function partyStreamId(item: PartyItem): string {
   return item.videoId?.trim() || (isEpisode(item) ? idWithNumbers(item.imdbId, item) : item.imdbId);
 }
 
-/**
- * The IMDb id of an anime catalogue's film or episode, for add-ons that don't know the catalogue's ids. Undefined for
- * other catalogues, and if the episode's numbers on IMDb are unknown.
- */
-export function animeIdOnImdb({
-  imdbId,
-  type,
-  videoId,
-  season,
-  episode,
-}: Omit<PartyItem, 'imdbId'> & { imdbId?: string | null }): string | undefined {
-  if (!isAnimeCatalogId(videoId) || !isFullImdbId(imdbId)) return undefined;
-  const id = idWithNumbers(imdbId, { season, episode });
-  return id !== imdbId || type === 'movie' ? id : undefined;
-}
-
 interface PartyStreamsParams {
   id: string;
   type: 'movie' | 'series';

@@ -6,7 +6,7 @@ import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { t } from '#/i18n/messages';
-import { animeIdOnImdb } from '#/library/episodes/partyEpisodes';
+import { animeIdOnImdb } from '#/library/episodes/animeRefs';
 import { onAppStateChange } from '#/platform/device/appState';
 import { classifyStreamSource } from '#/playback/session/streamKinds';
 import { playVideoSiteId } from '#/playback/trailers/trailerLauncher';

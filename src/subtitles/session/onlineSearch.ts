@@ -1,6 +1,6 @@
 import { isLiveTvType } from '#/addons/titles/titleTypes';
 import { withinBudget } from '#/core/clock';
-import { animeIdOnImdb } from '#/library/episodes/partyEpisodes';
+import { animeIdOnImdb } from '#/library/episodes/animeRefs';
 import type { OnlineSearchResults } from '../choice/subtitleChoice';
 import { effectiveSecondarySubtitleLanguage } from '../choice/subtitleRanking';
 import { subtitleExtras } from '../search/subtitleRequest';
