@@ -7,6 +7,8 @@ type SystemUi = NonNullable<NativeModules['KinzoSystemUi']>;
 
 let isWanted = false;
 let isInWindow = false;
+/** Time of the last click that restored full screen. */
+let restoredAt = 0;
 /** Aborted when the player closes, so that leaving full screen then doesn't count as the user's choice. */
 let ends = new AbortController();
 
@@ -35,7 +37,10 @@ function onChange(): void {
  * Registered for the capture phase, since controls stop the propagation of clicks. The timeout lets a click that closes
  * the player take effect first.
  */
-const onClick = () => setTimeout(enter);
+function onClick({ timeStamp }: MouseEvent): void {
+  if (!isInWindow && !document.fullscreenElement) restoredAt = timeStamp;
+  setTimeout(enter);
+}
 
 /** During playback a phone hides its system bars. A browser enters full screen instead. */
 export const systemUi: SystemUi = {
@@ -50,7 +55,9 @@ export const systemUi: SystemUi = {
       enter();
     } else if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
   },
-  toggleFullScreen() {
+  toggleFullScreen(firstClickAt = Number.POSITIVE_INFINITY) {
+    // The first click of a double click may have just restored full screen, which the second one must not undo.
+    if (restoredAt >= firstClickAt) return;
     isInWindow = document.fullscreenElement !== null;
     if (isInWindow) document.exitFullscreen().catch(() => {});
     else enter();

@@ -22,8 +22,8 @@ export interface NativeModules {
   };
   KinzoSystemUi?: {
     setPlayerImmersive(on: boolean): void;
-    /** Missing on devices where the player always fills the screen. */
-    toggleFullScreen?(): void;
+    /** Missing on devices where the player always fills the screen. `firstClickAt` is the start of a double click. */
+    toggleFullScreen?(firstClickAt?: number): void;
     /** The part of the system's navigation bar that the safe area doesn't include, in pixels. */
     getBottomNavigationInset?(): number;
   };

@@ -21,7 +21,8 @@ export function useKeepFullScreen(): void {
   useLayoutEffect(() => (hiderCount > 0 ? hideSystemBars() : undefined), []);
 }
 
-export const toggleFullScreen = (): void => nativeModules.KinzoSystemUi?.toggleFullScreen?.();
+export const toggleFullScreen = (firstClickAt?: number): void =>
+  nativeModules.KinzoSystemUi?.toggleFullScreen?.(firstClickAt);
 
 /** Height of the system's navigation bar at the bottom, in pixels. Updated when the window changes. */
 export function useBottomNavigationInset(): number {

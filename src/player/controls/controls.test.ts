@@ -35,17 +35,20 @@ function player(film: Partial<PlayerEngineState> = {}, inParty: Partial<PartyCon
     ...inParty,
   };
   const controls = createControlsStore(clock);
+  const toggleFullScreen = vi.fn();
   const transport = createTransport({ playback, clock, party: () => party, showJump: controls.getState().showJump });
   const gestures = createGestures({
     playback,
     controls,
     seekBy: transport.seekBy,
+    toggleFullScreen,
     isInParty: () => party.isInParty,
   });
   controls.getState().showControls();
   return {
     pass,
     room,
+    toggleFullScreen,
     transport,
     gestures,
     store,
@@ -122,6 +125,16 @@ describe('taps', () => {
     await pass(350);
     tap(RIGHT);
     expect(film().time).toBe(100);
+  });
+
+  test('two in the middle toggle full screen, and leave the controls as they were', async () => {
+    const { tap, controls, toggleFullScreen, pass } = player();
+    // The last two are too far apart.
+    for (const wait of [499, 1000, 500, 0]) {
+      tap(LEFT_OF_CENTRE);
+      await pass(wait);
+    }
+    expect([toggleFullScreen.mock.calls, controls().visibility]).toEqual([[[0]], 'shown']);
   });
 
   test('jumps add up if they have the same direction and follow quickly', async () => {

@@ -13,6 +13,9 @@ import {
 } from './holdSpeed';
 import type { Side } from './skipFeedback';
 
+/** The default of most systems. */
+const DOUBLE_CLICK_MS = 500;
+
 export const SEEK_STEP_SECONDS = { left: -10, right: 10 } as const;
 
 function sideAt(x: number, width: number): Side | null {
@@ -24,17 +27,19 @@ interface GestureServices {
   playback: Playback;
   controls: ControlsStore;
   seekBy(seconds: number): void;
+  toggleFullScreen(firstClickAt: number): void;
   isInParty(): boolean;
 }
 
 export type Gestures = ReturnType<typeof createGestures>;
 
 /**
- * Gestures on the video: a tap toggles the controls, a double tap at a side seeks, and a long press doubles the speed.
+ * Gestures on the video: a tap toggles the controls, a double tap at a side seeks, a double click in the middle toggles
+ * full screen, and a long press doubles the speed.
  */
-export function createGestures({ playback, controls, seekBy, isInParty }: GestureServices) {
+export function createGestures({ playback, controls, seekBy, toggleFullScreen, isInParty }: GestureServices) {
   const hold = createStore(() => HOLD_SPEED_IDLE);
-  let firstTap: { side: Side; at: number } | null = null;
+  let firstTap: { side: Side | null; at: number } | null = null;
 
   function holdContext(): HoldSpeedContext {
     const { duration, paused, loaded, error, isLive } = playback.store.getState();
@@ -58,12 +63,14 @@ export function createGestures({ playback, controls, seekBy, isInParty }: Gestur
   /** `at` is the time of the touch itself, since a busy phone may deliver the event much later. */
   function tap(x: number, width: number, at: number): void {
     const side = sideAt(x, width);
-    if (side && firstTap?.side === side && at - firstTap.at < DOUBLE_TAP_MS) {
-      firstTap = null;
+    const maxGapMs = side ? DOUBLE_TAP_MS : DOUBLE_CLICK_MS;
+    const first = firstTap?.side === side && at - firstTap.at < maxGapMs ? firstTap : null;
+    firstTap = first ? null : { side, at };
+    if (first && side) {
       seekBy(SEEK_STEP_SECONDS[side]);
       return;
     }
-    firstTap = side && { side, at };
+    if (first) toggleFullScreen(first.at);
     controls.getState().toggleControls();
   }
 

@@ -4,7 +4,7 @@ import { armingOf, pendingStart } from '#/party/rules/startGate';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { onShortcut } from '#/platform/input/keys';
 import { onMediaKey } from '#/platform/input/mediaKeys';
-import { onPointerMove, setPointerHidden } from '#/platform/input/pointer';
+import { hasFinePointer, onPointerMove, setPointerHidden } from '#/platform/input/pointer';
 import { isRunning } from '#/playback/engine/engineTransitions';
 import type { PlayerEngineState } from '#/playback/engineTypes';
 import { toggleFullScreen } from '#/playback/view/systemUi';
@@ -32,7 +32,13 @@ export function useControls(playback: Playback) {
       showJump: controls.getState().showJump,
     });
     const isInParty = () => playsWithParty(party.getState());
-    const gestures = createGestures({ playback, controls, seekBy: transport.seekBy, isInParty });
+    const gestures = createGestures({
+      playback,
+      controls,
+      seekBy: transport.seekBy,
+      toggleFullScreen: (firstClickAt) => hasFinePointer() && toggleFullScreen(firstClickAt),
+      isInParty,
+    });
     return { controls, transport, gestures };
   });
 
