@@ -17,6 +17,9 @@ import type { Playback } from './playback';
 
 export type PlayerExit = ReturnType<typeof usePlayerExit>;
 
+/** Route key of the sources screen that replaced the last player. Null if that player was closed instead. */
+let nextSourcesKey: string | null = null;
+
 /**
  * Keeps full screen and landscape while the player is open, and returns the functions that leave it. Only the first
  * call of any of them takes effect.
@@ -28,9 +31,13 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
   const hasLeft = useRef(false);
   const showSystemBars = useRef(() => {});
 
+  const enterFullScreen = useEffectEvent(() =>
+    hideSystemBars(navigation.getState().routes.at(-2)?.key === nextSourcesKey),
+  );
+
   useEffect(() => {
     void lockPlayerOrientation();
-    showSystemBars.current = hideSystemBars();
+    showSystemBars.current = enterFullScreen();
     return () => {
       showSystemBars.current();
       void applyBaseOrientation();
@@ -53,6 +60,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
 
   const close = (go: () => void) =>
     leave(async () => {
+      nextSourcesKey = null;
       saveProgress();
       if (playsWithParty(party.getState())) party.getState().leaveRoom();
       showSystemBars.current();
@@ -96,6 +104,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
 
   function replaceWithSources(params: StreamsRouteParams): void {
     const key = episodeRouteKey(Date.now());
+    nextSourcesKey = key;
     const state = navigation.getState();
     const next = routesForEpisodeSwitch(state.routes, state.index, { key, params });
     navigation.dispatch(CommonActions.reset({ ...state, ...next }));

@@ -275,6 +275,31 @@ test.describe('at a computer', () => {
     await page.keyboard.press('Escape');
     await expect(continueCard(page)).toBeVisible();
   });
+
+  test('a double click leaves full screen, also for the next episode, until the player closes', async ({ page }) => {
+    const isFull = () => page.evaluate(() => document.fullscreenElement !== null);
+    const picture = button(page, 'Show or hide the controls');
+    await enterAsGuest(page);
+    await pressPlay(page, SERIES);
+    await sourceRow(page, 'KITE').click();
+    await expectPlaying(page);
+    await picture.dblclick();
+    await expect.poll(isFull).toBe(false);
+
+    await pressControl(page, 'Episodes');
+    await button(panel(page, 'Episodes'), /S1 · E2 /).click();
+    await sourceRow(page, 'S01E02').first().click();
+    await expectPlaying(page);
+    expect(await isFull()).toBe(false);
+    await picture.dblclick();
+    await expect.poll(isFull).toBe(true);
+    await picture.dblclick();
+    await expect.poll(isFull).toBe(false);
+
+    await pressControl(page, 'Close player');
+    await sourceRow(page, 'S01E02').first().click();
+    await expect.poll(isFull).toBe(true);
+  });
 });
 
 test('a film whose autoplay is blocked waits with its Play button', async ({ playwright, launchOptions, world }) => {

@@ -3,7 +3,8 @@ import type { NativeModules } from './nativeModules';
 
 type SystemUi = NonNullable<NativeModules['KinzoSystemUi']>;
 
-// The player opens in full screen. Clicks restore full screen, unless the user has chosen to leave it.
+// The player opens in full screen. Clicks restore full screen, unless the user has chosen to leave it. The next episode
+// then stays in the window, too.
 
 let isWanted = false;
 let isInWindow = false;
@@ -44,10 +45,10 @@ function onClick({ timeStamp }: MouseEvent): void {
 
 /** During playback a phone hides its system bars. A browser enters full screen instead. */
 export const systemUi: SystemUi = {
-  setPlayerImmersive(on) {
+  setPlayerImmersive(on, isNextEpisode = false) {
     if (on === isWanted) return;
     isWanted = on;
-    isInWindow = false;
+    if (on && !isNextEpisode) isInWindow = false;
     ends.abort();
     ends = new AbortController();
     if (on) {

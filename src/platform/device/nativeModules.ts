@@ -21,7 +21,7 @@ export interface NativeModules {
     getAudioDecoderCapabilities?(): Promise<Record<string, unknown>>;
   };
   KinzoSystemUi?: {
-    setPlayerImmersive(on: boolean): void;
+    setPlayerImmersive(on: boolean, isNextEpisode?: boolean): void;
     /** Missing on devices where the player always fills the screen. `firstClickAt` is the start of a double click. */
     toggleFullScreen?(firstClickAt?: number): void;
     /** The part of the system's navigation bar that the safe area doesn't include, in pixels. */

@@ -5,9 +5,12 @@ import type { Unsubscribe } from '#/platform/subscription';
 
 let hiderCount = 0;
 
-/** Hides the system bars until every caller has called its returned function. */
-export function hideSystemBars(): Unsubscribe {
-  if (++hiderCount === 1) nativeModules.KinzoSystemUi?.setPlayerImmersive(true);
+/**
+ * Hides the system bars until every caller has called its returned function. A browser enters full screen instead, but
+ * the next episode stays in the window if the user has left full screen.
+ */
+export function hideSystemBars(isNextEpisode = false): Unsubscribe {
+  if (++hiderCount === 1) nativeModules.KinzoSystemUi?.setPlayerImmersive(true, isNextEpisode);
   let isHeld = true;
   return () => {
     if (isHeld && --hiderCount === 0) nativeModules.KinzoSystemUi?.setPlayerImmersive(false);
