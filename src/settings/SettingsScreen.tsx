@@ -162,8 +162,8 @@ const themedStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
   page: { flex: 1 },
   hidden: { display: 'none' },
-  header: { flexDirection: 'row', alignItems: 'center', gap: 8, minHeight: 64, paddingTop: 8, paddingHorizontal: 20 },
-  title: { flex: 1, color: colors.text, fontSize: 28, fontWeight: '800' },
-  pageTitle: { fontSize: 22 },
-  back: { width: 36, height: 36, marginStart: -8, alignItems: 'center', justifyContent: 'center', borderRadius: 18 },
+  header: { flexDirection: 'row', alignItems: 'center', gap: 8, padding: 20, paddingTop: 16, paddingBottom: 8 },
+  title: { flex: 1, color: colors.text, fontSize: 28, lineHeight: 40, fontWeight: '800' },
+  pageTitle: { fontSize: 22, lineHeight: 28 },
+  back: { width: 40, height: 40, marginStart: -10, alignItems: 'center', justifyContent: 'center', borderRadius: 20 },
 }));

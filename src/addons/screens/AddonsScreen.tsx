@@ -247,7 +247,8 @@ const themedStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
   fill: { flex: 1 },
   column: { width: '100%', maxWidth: 820, alignSelf: 'center', paddingHorizontal: spacing.lg },
-  header: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingVertical: spacing.sm },
+  // The menu's button is higher than the back button, which has the same position on other screens.
+  header: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingTop: 14, paddingBottom: spacing.sm },
   heading: { flex: 1, flexDirection: 'row', alignItems: 'center' },
   title: { color: colors.text, fontSize: 20, fontWeight: '800' },
   body: { gap: spacing.sm, paddingTop: spacing.sm },

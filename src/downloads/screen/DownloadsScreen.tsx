@@ -81,7 +81,7 @@ export function DownloadsScreen() {
 const themedStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
   column: { width: '100%', alignSelf: 'center', paddingHorizontal: spacing.lg },
-  header: { flexDirection: 'row', alignItems: 'center', paddingTop: spacing.sm },
+  header: { flexDirection: 'row', alignItems: 'center', paddingTop: spacing.lg },
   title: { flex: 1, color: colors.text, fontSize: 20, fontWeight: '800', textAlign: 'center' },
   balance: { width: 40 },
   summary: { height: 18, marginBottom: spacing.md, color: colors.textSecondary, fontSize: 13, textAlign: 'center' },

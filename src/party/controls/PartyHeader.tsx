@@ -32,7 +32,7 @@ export function PartyHeader({ title, pill, onBack, children }: PartyHeaderProps)
 }
 
 const themedStyles = themed((colors) => ({
-  header: { paddingTop: spacing.sm, paddingBottom: spacing.md },
+  header: { paddingTop: spacing.lg, paddingBottom: spacing.md },
   middle: { justifyContent: 'center' },
   title: { flexShrink: 1, color: colors.text, fontSize: 20, fontWeight: '800' },
   end: { width: 40 },

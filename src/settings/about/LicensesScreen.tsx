@@ -89,7 +89,7 @@ export function LicensesScreen() {
 const themedStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
   // The end padding is as wide as the back button, which centres the title.
-  header: { flexDirection: 'row', alignItems: 'center', paddingVertical: 12, paddingStart: 20, paddingEnd: 60 },
+  header: { flexDirection: 'row', alignItems: 'center', paddingVertical: 16, paddingStart: 20, paddingEnd: 60 },
   title: { flex: 1, color: colors.text, fontSize: 18, fontWeight: '700', textAlign: 'center' },
   outside: { marginTop: 12, marginHorizontal: 24 },
   entry: { gap: 3, padding: 16 },

@@ -206,7 +206,7 @@ function StyleChoice<Value extends string>({ label, options, value, onChoose }: 
 
 const themedStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
-  header: { flexDirection: 'row', alignItems: 'center', paddingVertical: spacing.sm, paddingHorizontal: spacing.xl },
+  header: { flexDirection: 'row', alignItems: 'center', paddingTop: spacing.lg, paddingHorizontal: spacing.xl },
   title: { flex: 1, marginEnd: BACK_SIZE, color: colors.text, fontSize: 20, fontWeight: '800', textAlign: 'center' },
   previewPlace: { alignItems: 'center', paddingVertical: spacing.sm, backgroundColor: colors.darkBackground },
   preview: { borderRadius: radius.xl, backgroundColor: colors.black, overflow: 'hidden' },
