@@ -70,6 +70,16 @@ const titleAndYearOf = async (card: Locator) => (await card.innerText()).split('
 test.describe('on a desktop', () => {
   test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });
 
+  test('under the mouse, the picture of a card grows, but not its logo, which would lose its edges', async ({
+    page,
+  }) => {
+    await openCards(page);
+    const logo = page.getByRole('button').getByRole('img', { name: 'Kingdom of Embers' }).first();
+    await logo.hover();
+    await expect(page.locator('button:hover img').first()).toHaveCSS('scale', '1.05');
+    await expect(logo.locator('img')).toHaveCSS('scale', 'none');
+  });
+
   test('arrows and keys reach the end of a row that renders only nearby cards', async ({ page }) => {
     await openCards(page);
     const films = row(page, 'Popular films');

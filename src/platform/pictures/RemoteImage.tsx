@@ -5,6 +5,7 @@ import { isRightToLeft } from '../device/locales';
 import type { Unsubscribe } from '../subscription';
 import { elementOf } from '../views/elementOf';
 import { type ScreenVisibility, ScreenVisibilityContext } from '../views/navigation/screenVisibility';
+import { NO_HOVER_EFFECT } from '../views/viewStyles';
 import { loadWhileVisible } from './loadWhileVisible';
 import { watchNearWindow } from './nearWindow';
 
@@ -125,6 +126,8 @@ export function RemoteImage({
       ref={ref}
       role={label ? 'img' : undefined}
       aria-label={label}
+      // A growing logo would lose its edges.
+      {...(contentFit === 'contain' && NO_HOVER_EFFECT)}
       style={[styles.stage, { objectFit: contentFit, objectPosition } as ViewStyle, style]}
     />
   );

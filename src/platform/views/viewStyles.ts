@@ -38,7 +38,7 @@ export const MASKED_FIELD = {
   autoComplete: 'off',
 } as const;
 
-/** Props of a pressable that fills the screen: no hover effect. */
+/** Props that turn off the hover effect of a pressable, or of a picture in it. */
 export const NO_HOVER_EFFECT: object = { dataSet: { unlit: '' } };
 
 /** Props of a pressable whose content reaches its edges: the hover effect extends beyond them. */
