@@ -162,7 +162,9 @@ test('with reduced motion a surface appears and disappears at once', async ({ pa
   expect(count).toEqual({ open: [expect.stringMatching(/^0\.99/)], after: [] });
 });
 
-test('a dropdown supports the keyboard, and closes when the screen rotates', async ({ page }) => {
+test('a dropdown supports the keyboard, closes when the screen rotates, and opens at its selected option', async ({
+  page,
+}) => {
   await openGallery(page, 'dialogs');
   const pill = page.getByRole('combobox').first();
   await pill.focus();
@@ -185,4 +187,6 @@ test('a dropdown supports the keyboard, and closes when the screen rotates', asy
   await expect(page.getByRole('radio')).toHaveCount(7);
   await page.setViewportSize({ width: 915, height: 412 });
   await expect(page.getByRole('radio')).toHaveCount(0);
+  await pill.click();
+  await expect(page.getByRole('radio', { name: 'Reality' }), 'the last option').toBeInViewport({ ratio: 1 });
 });

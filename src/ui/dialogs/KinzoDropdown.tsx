@@ -1,5 +1,14 @@
 import { type ComponentRef, Fragment, useEffect, useId, useRef, useState } from 'react';
-import { Pressable, ScrollView, type StyleProp, Text, useWindowDimensions, View, type ViewStyle } from 'react-native';
+import {
+  type LayoutChangeEvent,
+  Pressable,
+  ScrollView,
+  type StyleProp,
+  Text,
+  useWindowDimensions,
+  View,
+  type ViewStyle,
+} from 'react-native';
 import { t } from '#/i18n/messages';
 import { haptic } from '#/platform/input/haptics';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -57,6 +66,7 @@ export function KinzoDropdown({
   const { textSecondary, primary } = useThemeColors();
   const { width, height } = useWindowDimensions();
   const pill = useRef<ComponentRef<typeof View>>(null);
+  const list = useRef<ComponentRef<typeof ScrollView>>(null);
   const menuId = useId();
   // React Native Web passes `aria-controls` on, but its types lack it.
   const controls: object = { 'aria-controls': menuId };
@@ -97,6 +107,9 @@ export function KinzoDropdown({
     LIST_GAP * Math.max(0, options.length + headings - 1);
   const leastWidth = Math.max(minWidth, (place.anchor?.w ?? 0) + MARK_ROOM);
   const frame = dropdownGeometry(width, height, place.anchor, leastWidth, expectedHeight);
+  /** Scrolls no further than needed to show the selected option and the next one. */
+  const showSelected = ({ nativeEvent: { layout } }: LayoutChangeEvent) =>
+    list.current?.scrollTo({ y: Math.max(0, layout.y + 2 * ROW_HEIGHT - frame.maxHeight), animated: false });
 
   return (
     <>
@@ -131,6 +144,7 @@ export function KinzoDropdown({
         surfaceStyle={[styles.menu, frame]}
       >
         <ScrollView
+          ref={list}
           bounces={false}
           // Not in the style sheet, which would scale it on tablets: `expectedHeight` uses the unscaled value.
           contentContainerStyle={{ padding: LIST_PADDING }}
@@ -145,6 +159,7 @@ export function KinzoDropdown({
                     role="radio"
                     aria-checked={isSelected}
                     aria-label={option.label}
+                    onLayout={isSelected ? showSelected : undefined}
                     style={[styles.row, isSelected && styles.selectedRow]}
                     onPress={(event) => {
                       event.stopPropagation();
