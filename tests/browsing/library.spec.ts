@@ -111,7 +111,7 @@ test("a new account takes over the guest's data, for this profile only", async (
 
   const name = `guest${Date.now()}`;
   const email = `${name}@example.org`;
-  await openSettings(page, 'Connections', 'Simkl');
+  await openSettings(page, 'Analytics');
   await button(page, 'Create free account').click();
   const fields = { Username: name, 'Main profile name': 'Anna', Email: email, Password: 'Password1' };
   for (const [label, text] of Object.entries(fields))
