@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
 import { transition } from '#/platform/views/transitions';
-import { INVISIBLE, NO_FOCUS_OUTLINE } from '#/platform/views/viewStyles';
+import { INVISIBLE, NO_FOCUS_OUTLINE, NO_HOVER_EFFECT } from '#/platform/views/viewStyles';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { Search as SearchIcon, X } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -89,6 +89,7 @@ export function SearchDock({ search, isOpen, onOpenChange, children }: SearchDoc
           aria-label={t('Search movies & shows...')}
           onPress={() => (isOpen ? field.current?.focus() : onOpenChange(true))}
           style={styles.icon}
+          {...(isOpen && NO_HOVER_EFFECT)}
         >
           <SearchIcon size={20} color={isOpen ? primary : textColor} />
         </Pressable>
