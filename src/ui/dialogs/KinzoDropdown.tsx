@@ -109,7 +109,7 @@ export function KinzoDropdown({
   const frame = dropdownGeometry(width, height, place.anchor, leastWidth, expectedHeight);
   /** Scrolls no further than needed to show the selected option and the next one. */
   const showSelected = ({ nativeEvent: { layout } }: LayoutChangeEvent) =>
-    list.current?.scrollTo({ y: Math.max(0, layout.y + 2 * ROW_HEIGHT - frame.maxHeight), animated: false });
+    list.current?.scrollTo({ y: Math.max(0, layout.y + 2 * layout.height - frame.maxHeight), animated: false });
 
   return (
     <>
