@@ -18,7 +18,7 @@ import type { TransferReport, TransferRequest } from './wire';
 // Shortens the waits between retries.
 vi.mock('node:timers/promises', async (importOriginal) => {
   const { setTimeout } = await importOriginal<typeof import('node:timers/promises')>();
-  return { setTimeout: (ms: number, value: unknown, options: object) => setTimeout(ms / 20, value, options) };
+  return { setTimeout: (_ms: number, value: unknown, options: object) => setTimeout(20, value, options) };
 });
 
 const home = await mkdtemp(join(tmpdir(), 'kinzo-downloads-'));
@@ -150,6 +150,29 @@ test('a download may break off more often than it is retried, if each try gets f
   expect(film.equals(await readFile(join(downloads, 'often.mp4')))).toBe(true);
 });
 
+const sendBeginning: Handler = (_request, response) => {
+  response.writeHead(200, { 'content-length': older.length });
+  response.write(older.subarray(0, 1000), () => response.socket?.end());
+};
+const failToSend: Handler = (_request, response) => response.writeHead(502).end();
+
+test.each<[string, Handler, boolean, string]>([
+  ['continues when its host is back after some minutes', failToSend, false, 'DONE'],
+  ['fails sooner if a page is open', failToSend, true, 'FAILED'],
+  ['fails sooner if the host sends the same bytes each time', sendBeginning, false, 'FAILED'],
+])('a download that broke off %s', async (name, respond, isWatched, state) => {
+  const { url } = await startHost((request, response, count) => {
+    if (count === 1) sendBeginning(request, response, count);
+    else if (count < 25) respond(request, response, count);
+    else send(request, response, older, '"1"');
+  });
+  const { transfers } = await open();
+  if (isWatched) transfers.onChange(() => {});
+  const id = name.replaceAll(' ', '');
+  await transfers.request(makeRequest(id, url));
+  await waitFor(transfers, id, state);
+});
+
 test('a film without etag, date and length is never mixed from two versions', async () => {
   const { url } = await startHost((request, response, count) => {
     const file = count === 1 ? older : other;
@@ -236,7 +259,9 @@ test('a paused download stays paused after a restart and can be resumed, and a s
 test('without an open page, queued downloads start one by one, also after a restart, but paused ones do not', async () => {
   const asked: string[] = [];
   let isRestarted = false;
+  let outages = 10;
   const { url } = await startHost(({ url: path = '' }, response) => {
+    if (path === '/third' && outages-- > 0) return response.writeHead(502).end();
     asked.push(path.slice(1));
     if (isRestarted && path !== '/endless') response.end(newer);
     else response.write(newer);

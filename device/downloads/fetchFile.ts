@@ -58,6 +58,11 @@ class RetryableFailure extends Error {
 const RETRY_DELAYS_MS = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_000];
 /** Maximum number of retries for a host that has never responded. */
 const MAX_FIRST_RETRIES = 3;
+/**
+ * For a host that doesn't send the file while no page is open. It may be restarting, and nobody waits for the result.
+ * The retries take ten minutes, or longer if each one times out.
+ */
+const MAX_UNWATCHED_RETRIES = 25;
 const OFFLINE_WAIT_MS = 5000;
 const SAVE_EVERY_MS = 2000;
 const RESPONSE_TIMEOUT_MS = 30_000;
@@ -129,6 +134,8 @@ interface FetchOptions {
   reservedBytes(): number;
   /** Called when the download waits for the network. */
   onOffline(): void;
+  /** Whether a page is open. */
+  isWatched(): boolean;
 }
 
 export const partialPath = (path: string) => `${path}.part`;
@@ -137,8 +144,13 @@ export const partialPath = (path: string) => `${path}.part`;
 export async function fetchFile(record: TransferRecord, options: FetchOptions): Promise<void> {
   let furthest = record.received;
   for (let tries = 0; ; ) {
+    let hasStarted = false;
+    const onStart = () => {
+      hasStarted = true;
+      options.onStart();
+    };
     try {
-      return await tryOnce(record, options);
+      return await tryOnce(record, { ...options, onStart });
     } catch (error) {
       const { signal } = options;
       if (signal.aborted || !(error instanceof RetryableFailure || error instanceof TransferFailedError)) throw error;
@@ -160,9 +172,10 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
       }
       if (record.received > furthest) tries = 0;
       furthest = Math.max(furthest, record.received);
-      const most = record.state === 'PENDING' ? MAX_FIRST_RETRIES : RETRY_DELAYS_MS.length;
+      const mostWatched = record.state === 'PENDING' ? MAX_FIRST_RETRIES : RETRY_DELAYS_MS.length;
+      const most = hasStarted || options.isWatched() ? mostWatched : MAX_UNWATCHED_RETRIES;
       if (tries >= most) throw new TransferFailedError(error.failure, isNetworkSuspect);
-      await wait(RETRY_DELAYS_MS[tries++], undefined, { signal });
+      await wait(RETRY_DELAYS_MS[tries++] ?? RETRY_DELAYS_MS.at(-1), undefined, { signal });
     }
   }
 }

@@ -97,6 +97,7 @@ export async function openTransfers(
           record.isOffline = true;
           emit(transfer);
         },
+        isWatched: () => listeners.size > 0,
       });
     } catch (error) {
       if (stop.signal.aborted) return;
