@@ -17,8 +17,15 @@ const temporaryFiles: Vite.Plugin = {
 export default defineConfig({
   plugins: [textsToIds(), temporaryFiles],
   define: { __DEV__: 'true', __APP_VERSION__: '"0.1.0"' },
-  resolve: { alias: [{ find: /^#\//, replacement: fileURLToPath(new URL('./src/', import.meta.url)) }] },
+  resolve: {
+    alias: [
+      { find: /^#\//, replacement: fileURLToPath(new URL('./src/', import.meta.url)) },
+      // Not `src/platform/reactNative.ts` like the page, since that needs a browser.
+      { find: /^react-native$/, replacement: 'react-native-web' },
+    ],
+  },
   test: {
+    silent: 'passed-only',
     include: ['{src,device,backend,samples,server,scripts,tests}/**/*.test.ts'],
     // Long enough for a busy machine or disk. Only failures take this long.
     testTimeout: 120_000,
