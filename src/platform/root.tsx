@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
+import { whenIdle } from './device/idle';
 
 let render = () => {};
 
@@ -11,6 +12,25 @@ export function mountRoot(Root: ComponentType): void {
   const app = <Root />;
   render = () => root.render(app);
   render();
+  // Fails in a browser that blocks autoplay.
+  whenIdle(() => void playEmptyStream().catch(() => {}));
+}
+
+/**
+ * Lets films start in a hidden tab: in a page that has played nothing, Chromium loads media only while the tab is
+ * visible. This stream counts as played, but has no sound and needs no click.
+ */
+async function playEmptyStream(): Promise<void> {
+  const canvas = document.createElement('canvas');
+  // Without this option, Chromium would draw the canvas on the GPU, which takes longer.
+  const context = canvas.getContext('2d', { willReadFrequently: true });
+  const video = document.createElement('video');
+  video.muted = true;
+  video.srcObject = canvas.captureStream();
+  // The stream has no frame before the first drawing.
+  context?.fillRect(0, 0, 1, 1);
+  await video.play();
+  video.srcObject = null;
 }
 
 /**

@@ -128,6 +128,34 @@ test('a film resumes at ten minutes without a request to the add-on, or with a n
   expect(await errorTexts.evaluate((seen) => [...seen])).toEqual([]);
 });
 
+test('a film loads in a hidden tab that has played nothing before', async ({ browser, world }) => {
+  // Playwright keeps its own pages visible, so it doesn't get to see these two tabs.
+  const devtools = await browser.newBrowserCDPSession();
+  const { browserContextId } = await devtools.send('Target.createBrowserContext');
+  const openTab = (url: string) => devtools.send('Target.createTarget', { url, browserContextId });
+  const { sessionId } = await devtools.send('Target.attachToTarget', await openTab(world.app));
+  const evaluate = async (expression: string) => {
+    const params = { expression, awaitPromise: true, returnByValue: true };
+    const reply = new Promise<{ message: string }>((resolve) =>
+      devtools.once('Target.receivedMessageFromTarget', resolve),
+    );
+    const message = JSON.stringify({ id: 1, method: 'Runtime.evaluate', params });
+    await devtools.send('Target.sendMessageToTarget', { sessionId, message });
+    return JSON.parse((await reply).message).result.result.value;
+  };
+  await expect.poll(() => evaluate('document.body.innerText')).toContain('Continue without account');
+  await openTab('about:blank');
+  await expect.poll(() => evaluate('document.visibilityState')).toBe('hidden');
+  const load = `new Promise((resolve) => {
+    const video = document.createElement('video');
+    video.onloadeddata = () => resolve(document.visibilityState);
+    setTimeout(resolve, 3000, 'not loaded');
+    video.src = '${world.samples}/films/test-card/card.mp4';
+  })`;
+  await expect.poll(() => evaluate(load)).toBe('hidden');
+  await devtools.send('Target.disposeBrowserContext', { browserContextId });
+});
+
 test('a film resumes at ten minutes from a newly chosen source', async ({ page, world, host }) => {
   host.state.files = [MP4];
   const account = await createViewer(world, host);
