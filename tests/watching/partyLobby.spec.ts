@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { backendClient } from '../backend';
+import { type AccountDevice, backendClient } from '../backend';
 import { expect } from '../kinzo';
 import { sampleServer } from '../mediaServers';
 import { expectAccessible } from '../pages/accessibility';
@@ -278,6 +278,37 @@ test('a host who returns from another tab rejoins the room, even if it is full, 
   await button(page, 'Start a Watch Party').click();
   await expect(button(page, 'Start party')).toBeVisible();
   await expect(invite).toHaveCount(0);
+});
+
+test('a friend request stays in the lobby until it is answered, while other notices disappear', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const [host, ben, cleo] = await Promise.all([
+    backend.createAccount(),
+    backend.createAccount(),
+    backend.createAccount(),
+  ]);
+  const ask = (from: AccountDevice, { user: { username } }: AccountDevice) =>
+    from.request('POST', '/friends/request', { username });
+  await ask(host, cleo);
+  await page.clock.install();
+  await signIn(page, host);
+  await hostParty(page);
+  await ask(ben, host);
+  const request = shown(page, `${ben.user.username} sent you a friend request`);
+  await expect(request).toBeVisible();
+  await ask(cleo, host);
+  await expect(shown(page, `${cleo.user.username} accepted your friend request`)).toBeVisible();
+  await expect(request).toHaveCount(0);
+  // First the other notice's time passes, and then the same time for the request.
+  for (let count = 0; count < 2; count++) {
+    await page.clock.runFor(10_000);
+    await expect(request).toBeVisible();
+  }
+  await ask(host, ben);
+  await expect(request).toHaveCount(0);
 });
 
 test('without a source from an add-on, the host plays from a media server, and a guest their download', async ({

@@ -14,15 +14,16 @@ const SHOWN_MS = 6000;
 interface FriendNoticeCardProps {
   notice: FriendNotice;
   inFlow: boolean;
+  stays: boolean;
   onOpen: () => void;
   onDismiss: () => void;
 }
 
-/** Closes after `SHOWN_MS`, since the Friends screen shows the same information. */
-export function FriendNoticeCard({ notice, inFlow, onOpen, onDismiss }: FriendNoticeCardProps) {
+/** Closes after `SHOWN_MS`, unless it `stays`: the Friends screen shows the same information. */
+export function FriendNoticeCard({ notice, inFlow, stays, onOpen, onDismiss }: FriendNoticeCardProps) {
   const shared = useThemedStyles(partyStyles);
   const dismiss = useEffectEvent(onDismiss);
-  useEffect(() => systemClock.after(SHOWN_MS, () => dismiss()), []);
+  useEffect(() => (stays ? undefined : systemClock.after(SHOWN_MS, () => dismiss())), [stays]);
   return (
     <TopCard role="status" inFlow={inFlow} onDismiss={onDismiss}>
       <NimboPressable role="button" pressScale={0.99} onPress={onOpen} style={[shared.row, shared.fill]}>

@@ -7,10 +7,11 @@ import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 
 /**
  * Shows the notices one at a time, oldest first, but not over the player or the Friends screen, which has the same
- * information. In the lobby, they are part of the layout, since an overlay would cover the button to leave.
+ * information. In the lobby, they are part of the layout, since an overlay would cover the button to leave. Friend
+ * requests stay there until they are answered, since the sender may be waiting to join, so newer notices come first.
  */
 export function FriendNotices({ inLobby = false }: { inLobby?: boolean }) {
-  const notice = useWatchParty(({ friendNotices }) => friendNotices[0]);
+  const notice = useWatchParty(({ friendNotices }) => friendNotices.at(inLobby ? -1 : 0));
   const { dismissFriendNotice } = useWatchPartyStore().getState();
   const route = useCurrentRoute();
   const isKnown = route === 'Friends';
@@ -19,7 +20,10 @@ export function FriendNotices({ inLobby = false }: { inLobby?: boolean }) {
   }, [notice, isKnown, dismissFriendNotice]);
 
   const isOwnScreen = inLobby === (route === 'WatchPartyLobby');
-  const isNext = useOverlayQueue(notice !== undefined && isOwnScreen && !isKnown && route !== 'Player');
+  const isWanted = notice !== undefined && isOwnScreen && !isKnown && route !== 'Player';
+  const stays = isWanted && inLobby && notice.requestedBy !== undefined;
+  // In the queue, a notice that stays would hold up all other overlays.
+  const isNext = useOverlayQueue(isWanted && !stays) || stays;
   const code = useLoaded(isNext && 'card', () => import('./FriendNoticeCard'));
   if (!isNext || !notice || !code) return null;
   return (
@@ -27,6 +31,7 @@ export function FriendNotices({ inLobby = false }: { inLobby?: boolean }) {
       key={notice.id}
       notice={notice}
       inFlow={inLobby}
+      stays={stays}
       onOpen={() => navigateFromAnywhere('Friends')}
       onDismiss={() => dismissFriendNotice(notice.id)}
     />
