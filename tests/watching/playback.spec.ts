@@ -141,7 +141,8 @@ test('a film loads in a hidden tab that has played nothing before', async ({ bro
     );
     const message = JSON.stringify({ id: 1, method: 'Runtime.evaluate', params });
     await devtools.send('Target.sendMessageToTarget', { sessionId, message });
-    return JSON.parse((await reply).message).result.result.value;
+    // There is no result while the page loads.
+    return JSON.parse((await reply).message).result?.result.value;
   };
   await expect.poll(() => evaluate('document.body.innerText')).toContain('Continue without account');
   await openTab('about:blank');
