@@ -52,7 +52,7 @@ test('results follow the order of the add-ons, then preferred languages, then fi
     if (host === 'first') await new Promise(setImmediate);
     return { data: { subtitles }, headers: {} };
   });
-  expect(counts).toEqual([0, 2]);
+  expect(counts).toEqual([2, 2]);
   expect(found.map(({ id }) => id).join(' ')).toBe(
     'first:fre-5 first:6 first:0 first:1 first:2 first:3 second:x second:de-1',
   );
@@ -86,38 +86,14 @@ test('an add-on that is down holds nothing up, and is retried ever more rarely u
   expect([received, asked]).toEqual(['down:1 up:1', { down: 3, refusing: 1, gone: 12, up: 1 }]);
 });
 
-test('another id is used if nothing is found, which a silent add-on delays by five seconds', async () => {
-  const { clock, pass } = createSimulatedTime(0);
-  const asked: string[] = [];
-  let isSilent = false;
-  let respond = () => {};
-  /** "anime" only knows the first id, "films" only the other one. */
+test('add-ons that find nothing are queried with another id, and what they find comes last', async () => {
   const http = async (url: string) => {
-    const name = url.replace('https://', '').replace('/subtitles/series/', ' ').replace('.json', '');
-    asked.push(name);
-    if (isSilent && name.startsWith('anime')) await new Promise<void>((resolve) => (respond = resolve));
-    const isKnown = ['anime kitsu:7:3', 'films tt1:2:15'].includes(name);
+    const isKnown = url.startsWith('https://anime/') === url.includes('kitsu:7:3');
     return { data: { subtitles: isKnown ? [{ id: 1, url: 'u', lang: 'eng' }] : [] }, headers: {} };
   };
-  let received = '';
-  const onFound = (found: readonly { id: string }[]) => {
-    received = found.map(({ id }) => id).join(' ');
-  };
-  const query = { id: 'kitsu:7', videoId: 'kitsu:7:3', otherId: 'tt1:2:15', languages: [], onFound };
-  const [films, anime] = [addon('films'), addon('anime', 1)];
-  expect(await searchSubtitles(query, [films, anime], http, clock)).toMatchObject([{ id: 'anime:1' }]);
-  expect(await searchSubtitles(query, [films], http, clock)).toMatchObject([{ id: 'films:1' }]);
-  expect(asked.splice(0)).toEqual(['films kitsu:7:3', 'anime kitsu:7:3', 'films kitsu:7:3', 'films tt1:2:15']);
-
-  isSilent = true;
-  const search = searchSubtitles(query, [films, anime], http, clock);
-  await pass(4999);
-  expect(asked).toHaveLength(2);
-  isSilent = false;
-  await pass(1);
-  expect(received).toBe('films:1');
-  respond();
-  expect(await search).toMatchObject([{ id: 'anime:1' }, { id: 'films:1' }]);
+  const query = { id: 'kitsu:7', videoId: 'kitsu:7:3', otherId: 'tt1:2:15', languages: [] };
+  const found = await searchSubtitles(query, [addon('films'), addon('anime', 1)], http);
+  expect(found.map(({ id }) => id)).toEqual(['anime:1', 'films:1']);
 });
 
 test('hints take precedence over values read from the file, and only the URL of a video file provides a name', () => {

@@ -2,8 +2,8 @@ import type { InstalledAddon } from '#/addons/addonTypes';
 import { isCapabilityDisabled } from '#/addons/list/addonListOps';
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from '#/addons/protocol/addonHttp';
 import { servesResource } from '#/addons/protocol/addonResources';
-import { ADDON_SLOW_MS, MAX_RESPONSE_BYTES, SUBTITLES_TIMEOUT_MS } from '#/addons/protocol/requestLimits';
-import { type Clock, systemClock, withinBudget } from '#/core/clock';
+import { MAX_RESPONSE_BYTES, SUBTITLES_TIMEOUT_MS } from '#/addons/protocol/requestLimits';
+import { type Clock, systemClock } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { asRecord, recordsIn } from '#/core/values/records';
 import { t } from '#/i18n/messages';
@@ -19,7 +19,7 @@ export interface SubtitleQuery {
   episode?: number | null;
   /** The add-on's own id of an episode. */
   videoId?: string | null;
-  /** Another id of the film or episode, used if nothing is found with its own. */
+  /** Another id of the film or episode, for add-ons that find nothing with its own. */
   otherId?: string;
   /** In order of preference. */
   languages: readonly string[];
@@ -86,7 +86,7 @@ export async function searchSubtitles(
   const rank = (entry: OnlineSubtitle) => subtitleLanguagePreferenceRank(entry.languageCode, languages);
 
   /** Null if the add-on is down. */
-  async function ask(addon: InstalledAddon, id: string): Promise<OnlineSubtitle[] | null> {
+  async function request(addon: InstalledAddon, id: string): Promise<OnlineSubtitle[] | null> {
     try {
       const url = subtitlesRequestUrl(addon.manifestUrl, type, id, extras);
       const { data } = await http(url, { timeoutMs: SUBTITLES_TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES, signal });
@@ -98,8 +98,20 @@ export async function searchSubtitles(
     }
   }
 
-  async function retryLater(addon: InstalledAddon, id: string, index: number): Promise<void> {
-    results[index] = (await retryWithBackoff(() => ask(addon, id), clock, signal, MAX_GAP_MS)) ?? [];
+  /** Returns false if the add-on is down. */
+  async function ask(addon: InstalledAddon, index: number): Promise<boolean> {
+    let place = index;
+    let found = await request(addon, id);
+    if (found?.length === 0 && otherId) {
+      place += asked.length;
+      found = await request(addon, otherId);
+    }
+    results[place] = found ?? [];
+    return found !== null;
+  }
+
+  async function retryLater(addon: InstalledAddon, index: number): Promise<void> {
+    await retryWithBackoff(() => ask(addon, index), clock, signal, MAX_GAP_MS);
     onFound?.(results.flat());
   }
 
@@ -107,29 +119,16 @@ export async function searchSubtitles(
     .filter((addon) => addon.enabled && !isCapabilityDisabled(addon, 'subtitles'))
     .filter((addon) => servesResource(addon.manifest, 'subtitles'))
     .sort((a, b) => a.sortOrder - b.sortOrder);
-  /** One list per add-on and id. */
-  const results: OnlineSubtitle[][] = [];
-  let waiting = 0;
-
-  async function askAll(id: string): Promise<void> {
-    waiting += asked.length;
-    const all = asked.map(async (addon) => {
-      const index = results.push([]) - 1;
-      const result = await ask(addon, id);
-      results[index] = result ?? [];
-      waiting -= 1;
-      if (waiting > 0) onFound?.(results.flat());
-      if (!result) void retryLater(addon, id, index);
-    });
-    await Promise.all(all);
-  }
-
-  const first = askAll(id);
-  if (otherId) {
-    await withinBudget(first, ADDON_SLOW_MS, clock);
-    if (results.flat().length === 0) await askAll(otherId);
-  }
-  await first;
+  /** One list per add-on, followed by one per add-on for what it found with `otherId`. */
+  const results: OnlineSubtitle[][] = [...asked, ...asked].map(() => []);
+  let waiting = asked.length;
+  const all = asked.map(async (addon, index) => {
+    const hasResponded = await ask(addon, index);
+    waiting -= 1;
+    if (waiting > 0) onFound?.(results.flat());
+    if (!hasResponded) void retryLater(addon, index);
+  });
+  await Promise.all(all);
   return results.flat();
 }
 
