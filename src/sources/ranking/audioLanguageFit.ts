@@ -85,11 +85,9 @@ const FLAGS_AND_WORDS = /[\u{1f1e6}-\u{1f1ff}]{2}|\w+/gu;
 
 const MULTI = /\b(?:dual(?:[-. ]?audio)?|multi(?:[-. ]?(?:audio|lang))?)\b/i;
 const DUBBED = /\b(?:dub|dubbed)\b/i;
-/** Marks of the original sound: English in most releases, but Japanese in those with English subtitles, often anime. */
-const ORIGINAL: Record<string, RegExp | undefined> = {
-  en: /\b(?:original|orig)\b/i,
-  ja: /\beng(?:lish)?\W*subbed\b/i,
-};
+const ORIGINAL = /\b(?:original|orig)\b/i;
+/** Subtitle tags of anime, which don't tell the sound: "English Subbed" or "Multiple Subtitle] [ENG][POR-BR]". */
+const ANIME_SUBTITLES = /\beng(?:lish)?\W*subbed\b|\bsub(?:title)?s?\](?:\s*\[[a-z]{3}(?:-[a-z]+)?\]){2,}/gi;
 const CYRILLIC = /[\u0400-\u04ff]/;
 /** Tags of Russian and Ukrainian releases for a voice-over by one or more speakers. */
 const VOICE_OVER = /\b(?:mvo|dvo|avo)\b/i;
@@ -118,9 +116,10 @@ function hintsAtOtherSound(text: string, wanted: string): boolean {
   return DUBBED.test(text);
 }
 
-/** Whether `text` points only to other audio languages. False if it says nothing about languages. */
-export function isForeignOnlyAudio(text: string, preferred: string | undefined): boolean {
+/** Whether `release` points only to other audio languages. False if it says nothing about languages. */
+export function isForeignOnlyAudio(release: string, preferred: string | undefined): boolean {
   const wanted = preferredCode(preferred);
-  if (detectAudioLanguages(text).has(wanted) || ORIGINAL[wanted]?.test(text)) return false;
+  const text = wanted === 'ja' ? release.replace(ANIME_SUBTITLES, ' ') : release;
+  if (detectAudioLanguages(text).has(wanted) || (wanted === 'en' && ORIGINAL.test(text))) return false;
   return hintsAtOtherSound(text, wanted) && !isNamed(wanted, text);
 }

@@ -212,6 +212,8 @@ test.each([
   ['ITA Sub ENG', 'en', false],
   ['[English Subbed]', 'ja', false],
   ['[English Subbed]', 'fr', true],
+  ['Hindi Dubbed [English Subbed]', 'ja', true],
+  ['[Multiple Subtitle] [ENG][POR-BR]', 'ja', false],
   ['DUTCH', 'en', true],
 ])('"%s" for a listener of %s is foreign only: %s', (text, language, expected) => {
   expect(isForeignOnlyAudio(text, language)).toBe(expected);
