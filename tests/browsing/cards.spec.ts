@@ -73,6 +73,8 @@ test.describe('on a desktop', () => {
   test('under the mouse, the picture of a card grows, but not its logo, which would lose its edges', async ({
     page,
   }) => {
+    // After this time, a card shows its title in place of the logo.
+    await disableTimeouts(page, 600);
     await openCards(page);
     const logo = page.getByRole('button').getByRole('img', { name: 'Kingdom of Embers' }).first();
     await logo.hover();

@@ -71,10 +71,11 @@ test('full screen left during a film is restored by the next press, but not afte
   await expect.poll(isFull).toBe(true);
   await page.evaluate(() => document.exitFullscreen());
   await expect.poll(isFull).toBe(false);
+  const clickedAt = await page.evaluate(() => performance.now());
   await click();
   await expect.poll(isFull).toBe(true);
   // The second click of a double click doesn't undo that.
-  await page.evaluate(() => device.nativeModules.KinzoSystemUi?.toggleFullScreen?.(0));
+  await page.evaluate((at) => device.nativeModules.KinzoSystemUi?.toggleFullScreen?.(at), clickedAt);
 
   // Full screen that the user has left with the keyboard shortcut isn't restored.
   const toggle = () => page.evaluate(() => device.nativeModules.KinzoSystemUi?.toggleFullScreen?.());
