@@ -182,12 +182,14 @@ test('a stream query reports the outcome of each add-on, and bad ones do not del
   expect(trace.snapshot()).toContain('streams 2 from 3/9');
   expect(found.find(({ addonId }) => addonId === 'good')).toEqual({
     ...streams[0],
+    foundForId: 'tt1',
     addonId: 'good',
     addonName: 'good',
     addonLogo: null,
   });
   expect(found.find(({ addonId }) => addonId === 'nonsense')).toEqual({
     name: '1080',
+    foundForId: 'tt1',
     addonId: 'nonsense',
     addonName: 'nonsense',
     addonLogo: null,

@@ -31,8 +31,8 @@ const SERVICES: Omit<EngineServices, 'library' | 'isLibraryLoading' | 'activePro
   clock: systemClock,
   monotonicNow,
   createTrackSession,
-  queryStreams: (addonId, type, videoId) =>
-    addonService.queryAllStreams(addonId ? addonsWithId(addonId) : addonService.getActiveAddons(), type, videoId),
+  queryStreams: (addonId, type, ids) =>
+    addonService.queryAllStreams(addonId ? addonsWithId(addonId) : addonService.getActiveAddons(), type, ids),
   getSeries: (id) => catalogService.getMetadata('series', id),
   diagnose: (addonId, url) => diagnosePlaybackFailure(addonsWithId(addonId)[0]?.manifestUrl, url),
   isServerSignedOut,

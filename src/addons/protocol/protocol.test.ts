@@ -243,6 +243,23 @@ const addon = (id: string, more: Partial<InstalledAddon> = {}, manifest: object 
   ...more,
 });
 
+test('each add-on without streams for the first id is queried with the next one', async () => {
+  const { service } = serviceWith((url) => {
+    if (url.includes('silent')) return new Promise(() => {});
+    const isKnown = url.includes('anime') === decodeURIComponent(url).includes('kitsu:7:3');
+    return { streams: isKnown ? [{ url: 'http://x' }] : [] };
+  });
+  const found: string[] = [];
+  const addons = ['silent', 'films', 'anime'].map((id) => addon(id));
+  const query = service.queryAllStreams(addons, 'series', ['kitsu:7:3', 'tt1:2:15'], (streams) =>
+    found.push(...streams.map(({ addonId, foundForId }) => `${addonId} ${foundForId}`)),
+  );
+  await vi.advanceTimersByTimeAsync(100);
+  expect(found).toEqual(['anime kitsu:7:3', 'films tt1:2:15']);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(await query).toHaveLength(2);
+});
+
 test('a busy stream add-on is retried, a slow one is not, and hidden streams are counted', async () => {
   const { service, asked } = serviceWith((url) => {
     if (url.includes('busy')) return 503;

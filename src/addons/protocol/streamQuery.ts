@@ -112,12 +112,12 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
 
   /**
    * Queries all stream add-ons in parallel and emits each one's streams as they arrive. Returns all streams, in order
-   * of arrival. Never throws.
+   * of arrival. Never throws. An add-on that has no streams for the first of several `ids` is queried with the next one.
    */
   async function queryAllStreams(
     addons: readonly InstalledAddon[],
     type: string,
-    id: string,
+    ids: string | readonly string[],
     onStreams?: OnStreams,
     onAddonFailed?: OnAddonFailed,
     onOutcome?: OnOutcome,
@@ -131,10 +131,15 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
 
     async function queryAddon(addon: InstalledAddon, position: number): Promise<void> {
       let failure: string | undefined;
-      const streams = await queryStreams(addon, type, id, (code) => {
-        failure = code;
-        emit(() => onAddonFailed?.(nameOf(addon), code, addon.manifest.id));
-      });
+      let streams: AddonStream[] = [];
+      for (const id of [ids].flat()) {
+        if (streams.length > 0 || failure !== undefined) break;
+        const found = await queryStreams(addon, type, id, (code) => {
+          failure = code;
+          emit(() => onAddonFailed?.(nameOf(addon), code, addon.manifest.id));
+        });
+        streams = found.map((stream) => ({ ...stream, foundForId: id }));
+      }
       const { visible, hidden } = needsCountry(streams)
         ? splitByCountry(streams, await country)
         : { visible: streams, hidden: 0 };

@@ -67,6 +67,12 @@ export function animeIdOnImdb({ imdbId, type, videoId, season, episode }: Catalo
   return type === 'movie' ? imdbId : undefined;
 }
 
+/** The ids under which add-ons may know a video: its own, and for an anime its IMDb id. */
+export function idsForAddons(video: CatalogVideo & { videoId: string }): string[] {
+  const onImdb = animeIdOnImdb(video);
+  return onImdb ? [video.videoId, onImdb] : [video.videoId];
+}
+
 /** The video's `episode`, or else the number at the end of its id. */
 export function catalogEpisodeNumber({ episode, id }: AddonVideo): number | undefined {
   if (Number.isInteger(episode) && episode! >= 1) return episode;

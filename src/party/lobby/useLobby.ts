@@ -7,7 +7,7 @@ import { systemClock } from '#/core/clock';
 import { useAuth } from '#/core/session/AuthProvider';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { useDownloadsStore } from '#/downloads/DownloadProvider';
-import { animeIdOnImdb } from '#/library/episodes/animeRefs';
+import { idsForAddons } from '#/library/episodes/animeRefs';
 import { partyStreamId, partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import { askP2pConsent } from '#/sources/p2p/p2pPick';
 import { useShowNotice } from '#/sources/useShowNotice';
@@ -38,22 +38,11 @@ function useLobbySources(media: PartyMedia | null): LobbySourcesStore {
     // Not the hook's `media`, which may change without being another title. That would restart the search.
     const { media } = party.getState();
     if (!media || !type || !id) return;
-    // Used until an add-on has streams for `id`.
-    const otherId = animeIdOnImdb(media);
-    let isIdKnown = false;
+    const ids = idsForAddons({ ...media, videoId: id });
     const query: LobbyQuery = async (without, onStreams, onFailed) => {
       if (hasAddons) {
         const asked = addons.getState().activeAddons.filter((addon) => !without.has(addon.id));
-        const failed = new Set<string>();
-        const found = await addonService.queryAllStreams(asked, type, id, onStreams, (name, word, manifestId) => {
-          failed.add(manifestId);
-          onFailed(name, word, manifestId);
-        });
-        isIdKnown ||= found.length > 0;
-        if (otherId && !isIdKnown) {
-          const responding = asked.filter(({ manifest }) => !failed.has(manifest.id));
-          await addonService.queryAllStreams(responding, type, otherId, onStreams, onFailed);
-        }
+        await addonService.queryAllStreams(asked, type, ids, onStreams, onFailed);
       }
       const canPlay = sources.store.getState().candidates.some(({ use }) => use === 'plays');
       if (!canPlay) await findOwnFiles(media, downloads.getState(), onStreams);

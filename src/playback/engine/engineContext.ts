@@ -33,7 +33,7 @@ export interface EngineServices {
   activeProfileId(): string | undefined;
   createTrackSession(input: TrackInput): TrackSession;
   /** Asks all add-ons if `addonId` is undefined. */
-  queryStreams(addonId: string | undefined, type: string, videoId: string): Promise<AddonStream[]>;
+  queryStreams(addonId: string | undefined, type: string, ids: readonly string[]): Promise<AddonStream[]>;
   getSeries(id: string): Promise<AddonMeta | null>;
   diagnose(addonId: string | undefined, url: string): Promise<PlayerErrorKind | null>;
   /** Whether the media server has ended the user's session. */

@@ -1,4 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import { idsForAddons } from '#/library/episodes/animeRefs';
 import type { VideoFailure } from '#/platform/video/videoView';
 import { type EngineContext, reportedEngine } from '../engine/engineContext';
 import {
@@ -87,7 +88,8 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     let results: AddonStream[] = [];
     if (!torrent?.url && videoId && addonsToAsk !== 'none' && (addonId || addonsToAsk === 'any')) {
       // A failed request counts as no streams.
-      results = await queryStreams(addonId || undefined, input.type || 'movie', videoId).catch(() => []);
+      const ids = idsForAddons({ ...input, videoId });
+      results = await queryStreams(addonId || undefined, input.type || 'movie', ids).catch(() => []);
     }
     // A live channel may have recovered meanwhile.
     if (!isCurrent() || engine.state.recovery.state === 'none') return;

@@ -6,7 +6,7 @@ import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { t } from '#/i18n/messages';
-import { animeIdOnImdb } from '#/library/episodes/animeRefs';
+import { idsForAddons } from '#/library/episodes/animeRefs';
 import { onAppStateChange } from '#/platform/device/appState';
 import { classifyStreamSource } from '#/playback/session/streamKinds';
 import { playVideoSiteId } from '#/playback/trailers/trailerLauncher';
@@ -71,8 +71,8 @@ export function PlayerSourcePanel({
     const names = [route.title, route.episodeTitle];
     const videoId = episodeStreamId(route) ?? titleId;
     // A party's guest may have found the playing source only by this id.
-    const otherId = animeIdOnImdb({ ...route, imdbId: route.trackingImdbId, videoId });
-    void scan.start({ titleId, names, type, videoId, otherId, keepsRows: true }, reportScanEnd);
+    const videoIds = idsForAddons({ ...route, imdbId: route.trackingImdbId, videoId });
+    void scan.start({ titleId, names, type, videoIds, keepsRows: true }, reportScanEnd);
   }
 
   const searchIfDue = useEffectEvent(() => {

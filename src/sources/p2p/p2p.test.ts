@@ -179,7 +179,7 @@ test("a season's torrent without a file number is opened with the episode's id",
   const open = vi.spyOn(engine, 'open');
   const addons: InstalledAddon[] = [{ id: 'a', sortOrder: 0, enabled: true, manifestUrl: 'a', manifest: { id: 'a' } }];
   const queryAllStreams: AddonsState['queryAllStreams'] = async (_type, _id, onRows, _onFailed, onOutcome) => {
-    onRows?.([{ infoHash: A, addonId: 'a' }], 'a');
+    onRows?.([{ infoHash: A, addonId: 'a', foundForId: 'tt1:1:5' }], 'a');
     onOutcome?.('a', 'answered');
     return [];
   };
@@ -189,7 +189,7 @@ test("a season's torrent without a file number is opened with the episode's id",
     readNetwork: async () => ({ isConnected: true, isWifi: true }),
     p2pAvailable: service.p2pAvailable,
   });
-  await scan.start({ titleId: 'tt1', names: [], type: 'series', videoId: 'tt1:1:5' });
+  await scan.start({ titleId: 'tt1', names: [], type: 'series', videoIds: ['tt1:1:5'] });
   await pick.prepare(scan.store.getState().orderedRows[0]!);
   expect(JSON.parse(open.mock.calls[0]![0])).toMatchObject({ file_idx: null, video_id: 'tt1:1:5' });
 });

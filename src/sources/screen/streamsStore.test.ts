@@ -49,8 +49,10 @@ interface Launch {
 /** The screen with the add-ons "a" and "b", which respond when the test calls `respond`. */
 function openScreen(launch: Launch = {}) {
   const searches: ((id: string, rows: AddonStream[] | 'fails') => void)[] = [];
-  const queryAllStreams: AddonsState['queryAllStreams'] = (_type, _id, onRows, onFailed, onOutcome) =>
+  const ids: unknown[] = [];
+  const queryAllStreams: AddonsState['queryAllStreams'] = (_type, asked, onRows, onFailed, onOutcome) =>
     new Promise((resolve) => {
+      ids.push(asked);
       const found: AddonStream[] = [];
       let waiting = addons.getState().activeAddons.length;
       searches.push((addonId, given) => {
@@ -137,6 +139,7 @@ function openScreen(launch: Launch = {}) {
     wake: () => appStates.emit('active'),
     world,
     searches,
+    ids,
     players,
     notices,
     history,
@@ -659,29 +662,10 @@ describe('searching again', () => {
     expect([torrents.isAwaited(), torrents.opened()], 'one press allows the torrent').toEqual([true, []]);
   });
 
-  test("in a party, an anime's IMDb id is searched if no add-on knows its own, as one search", async () => {
+  test("in a party, an anime's IMDb id is searched for add-ons that don't know its own", () => {
     const params = { id: 'kitsu:7', trackingImdbId: FILM.id };
-    const alone = openScreen({ params });
-    await alone.respondAll([]);
-    expect([alone.searches.length, alone.state().scan.end?.kind]).toEqual([1, 'empty']);
-
-    const screen = openScreen({ params, isInParty: true });
-    const found = () => screen.state().scan.streamRows.map(({ name, foundForId }) => `${name} ${foundForId}`);
-    await screen.respondAll([]);
-    expect(screen.state().scan, 'both add-ons are still searching').toMatchObject({ scanning: true, responses: {} });
-    await screen.respondAll([row('x')]);
-    expect(found()).toEqual([`x ${FILM.id}`]);
-    screen.streams.refresh();
-    await screen.respondAll([]);
-    expect(screen.names(), 'the rows stay during a refresh').toEqual(['x']);
-    await screen.respondAll([row('y')]);
-    expect(screen.names()).toEqual(['y']);
-
-    await screen.then(screen.streams.retry);
-    await screen.respond('a', 'fails');
-    await screen.respond('b', []);
-    await screen.respondAll([]);
-    expect(screen.state().scan.end, 'a retry may find more').toMatchObject({ kind: 'unreachable' });
+    const idsOf = (isInParty: boolean) => openScreen({ params, isInParty }).ids;
+    expect([idsOf(false), idsOf(true)]).toEqual([[['kitsu:7']], [['kitsu:7', FILM.id]]]);
   });
 
   test('in a party, a download starts by itself if nothing else is found, but only once', async () => {

@@ -7,7 +7,7 @@ import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { omitNullish } from '#/core/values/records';
 import { parseTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
-import { animeIdOnImdb } from '#/library/episodes/animeRefs';
+import { idsForAddons } from '#/library/episodes/animeRefs';
 import { partyStreamId } from '#/library/episodes/partyEpisodes';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
@@ -136,9 +136,8 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       titleId,
       names: [title, episodeTitle],
       type,
-      videoId,
       // As in the party's lobby, so that the source that was chosen there is found.
-      otherId: getState().isInParty ? animeIdOnImdb({ ...params, imdbId: params.trackingImdbId, videoId }) : undefined,
+      videoIds: getState().isInParty ? idsForAddons({ ...params, imdbId: params.trackingImdbId, videoId }) : [videoId],
       trace: attemptBreadcrumbs,
     };
     void servers.start(params, getState().settings.audioLanguage, reason !== 'open');

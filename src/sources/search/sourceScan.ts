@@ -82,10 +82,8 @@ interface ScanRequest {
   /** Names of the film, or of the series and the episode. */
   names: readonly (string | undefined)[];
   type: string;
-  /** Id of the episode, else of the title. */
-  videoId: string;
-  /** Another id of the film or episode, used if nothing is found with `videoId`. */
-  otherId?: string;
+  /** Id of the episode, else of the title. Add-ons without streams for it are queried with the next one. */
+  videoIds: readonly string[];
   /** For a refresh: keeps the old rows until new ones arrive. */
   keepsRows?: boolean;
   trace?: PlaybackBreadcrumbs;
@@ -132,28 +130,24 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
   const { getState, setState } = store;
   const update = (patch: Partial<ScanProgress>) => setState({ ...patch, ...listing({ ...getState(), ...patch }) });
 
-  async function ask(request: ScanRequest, isCurrent: () => boolean): Promise<ScanEnd> {
-    const { names, type, videoId, otherId, trace } = request;
+  async function ask({ names, type, videoIds, trace }: ScanRequest, isCurrent: () => boolean): Promise<ScanEnd> {
     const failures: AddonFailure[] = [];
     const foundFor = names.filter((name) => name !== undefined);
     // Collects an add-on's rows until its outcome follows, so that both reach the list in one update.
     let arrived: AddonStream[] = [];
-    let { countryHiddenCount } = getState();
-    let responses: AddonOutcomes = {};
+    let countryHiddenCount = 0;
     const found = await addons.getState().queryAllStreams(
       type,
-      videoId,
+      videoIds,
       (streams) => {
-        const rows = streams.map((stream) => ({ ...stream, foundFor, foundForId: videoId }));
+        const rows = streams.map((stream) => ({ ...stream, foundFor }));
         arrived = arrived.concat(rows);
         recordArrivals(rows, getState().previousRows, Date.now());
       },
       (_name, word, manifestId) => failures.push({ word, manifestId }),
       (addonId, outcome) => {
-        responses = { ...responses, [addonId]: outcome };
-        // Until something is found, the add-ons count as searching, since they may be queried again with `otherId`.
-        if (!isCurrent() || (otherId && arrived.length === 0)) return;
-        update({ streamRows: arrived, countryHiddenCount, responses });
+        if (!isCurrent()) return;
+        update({ streamRows: arrived, countryHiddenCount, responses: { ...getState().responses, [addonId]: outcome } });
       },
       trace,
       (count) => {
@@ -162,11 +156,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
     );
     await p2pAvailable();
     const isOnline = found.length > 0 || failures.length === 0 || (await readNetwork()).isConnected;
-    const end = streamScanEnd(found.length, failures, isOnline);
-    if (!otherId || found.length > 0 || !isCurrent()) return end;
-    const otherEnd = await ask({ ...request, videoId: otherId, otherId: undefined }, isCurrent);
-    // An add-on that only failed at first may still have streams for `videoId`.
-    return otherEnd.kind === 'empty' ? end : otherEnd;
+    return streamScanEnd(found.length, failures, isOnline);
   }
 
   return {
