@@ -126,6 +126,15 @@ test.describe('with a mouse', () => {
     await play(false);
     await play(true);
     await expect.poll(isFull).toBe(true);
+    // A tab switch may also end full screen before the tab loses its focus.
+    await page.evaluate(() => {
+      const hide = () => document.dispatchEvent(new Event('visibilitychange'));
+      document.addEventListener('fullscreenchange', hide, { once: true });
+      return document.exitFullscreen();
+    });
+    await expect.poll(isFull).toBe(false);
+    await click();
+    await expect.poll(isFull).toBe(true);
   });
 });
 

@@ -10,6 +10,11 @@ let isWanted = false;
 let isInWindow = false;
 /** Time of the last click that restored full screen. */
 let restoredAt = 0;
+/** When full screen last ended. */
+let leftAt = 0;
+let visibilityChangedAt = 0;
+/** A tab switch ends full screen just before it hides the tab, or the event waits until the tab is shown again. */
+const isTabSwitch = () => Math.abs(leftAt - visibilityChangedAt) < 300;
 /** Aborted when the player closes, so that leaving full screen then doesn't count as the user's choice. */
 let ends = new AbortController();
 
@@ -31,7 +36,14 @@ function enter(): void {
  * other causes don't count: switching tabs, and on a phone the swipe that shows the system bars.
  */
 function onChange(): void {
-  if (!document.fullscreenElement && hasFinePointer() && document.hasFocus()) isInWindow = true;
+  if (document.fullscreenElement || !hasFinePointer() || !document.hasFocus()) return;
+  leftAt = performance.now();
+  if (!isTabSwitch()) isInWindow = true;
+}
+
+function onVisibilityChange(): void {
+  visibilityChangedAt = performance.now();
+  if (isTabSwitch()) isInWindow = false;
 }
 
 /**
@@ -53,6 +65,7 @@ export const systemUi: SystemUi = {
     ends = new AbortController();
     if (on) {
       addEventListener('click', onClick, { capture: true, signal: ends.signal });
+      document.addEventListener('visibilitychange', onVisibilityChange, { signal: ends.signal });
       enter();
     } else if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
   },
