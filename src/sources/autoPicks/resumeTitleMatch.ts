@@ -1,4 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import { normalizeText } from '#/addons/streams/releaseTokens';
 import { normalizeReleaseName, releaseTitleOf } from '#/addons/streams/sourceIdentity';
 import { DEFAULT_RANK_CONTEXT } from '../ranking/rankFields';
 import { rankStreams } from '../ranking/streamOrdering';
@@ -46,14 +47,20 @@ const MIN_SIMILARITY = 0.6;
 /** Episode numbers, such as "S01E05", "1x05" or "- 05v2", and the checksum "[1A2B3C4D]" of anime files. */
 const EPISODE_MARKS = /\bs\d+[ .]?e\d+\b|\b\d+x\d+\b|[ ._]-[ ._]\d+(?:v\d)?(?![a-z\d])|\[[\da-f]{8}\]/gi;
 
-const wordsOf = (release: string | undefined) =>
-  new Set(normalizeReleaseName(release?.replace(EPISODE_MARKS, ' ')).split(' '));
+const withoutEpisode = (release = '') => release.replace(EPISODE_MARKS, ' ');
+const wordsOf = (release: string | undefined) => new Set(normalizeReleaseName(withoutEpisode(release)).split(' '));
 
 /**
  * Finds the row most similar to `release`, the previous episode's. Names from the same release group and add-on share
- * most words.
+ * most words. In short names, different sizes and numbers of seeders outweigh those words, so a row that differs in
+ * nothing else comes first.
  */
 export function findSimilarRelease(rows: readonly AddonStream[], release: string): AddonStream | undefined {
+  const nameOf = (text: string | undefined) => normalizeText(withoutEpisode(text));
+  const name = nameOf(release);
+  const same = rows.find((row) => nameOf(releaseTitleOf(row)) === name);
+  if (same) return same;
+
   const wanted = wordsOf(release);
   const similarity = (row: AddonStream) => {
     const words = wordsOf(releaseTitleOf(row));

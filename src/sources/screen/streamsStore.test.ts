@@ -196,7 +196,16 @@ describe('automatic picks', () => {
       { params: { launch: { kind: 'best', previousRelease: 'Reel\n[Kite] Reed - 01 (720p) [0A1B2C3D]' } } },
       [
         row('Attic', { title: '[Tern] Reed - 02 (1080p) [4E5F6071]' }),
-        row('Reel', { title: '[Kite] Reed - 02v2 (720p) [8293A4B5]' }),
+        row('Reel', { title: '[Kite] Reed - 02v2 (720p) [8293A4B5] Dusk' }),
+      ],
+      'Reel',
+    ],
+    [
+      'the same release, though its short name differs in size and seeders',
+      { params: { launch: { kind: 'best', previousRelease: 'Reel\n[Kite] Reed - 01 (720p)\n👤 86 💾 711.51 MB' } } },
+      [
+        row('Attic', { title: '[Tern] Reed - 02 (1080p)\n👤 86 💾 1.4 GB' }),
+        row('Reel', { title: '[Kite] Reed - 02 (720p)\n👤 9 💾 698.4 MB' }),
       ],
       'Reel',
     ],
