@@ -13,7 +13,7 @@ import { genresOf } from './catalogChoices';
 import { type CatalogPage, type CatalogPosition, EMPTY_CATALOG_PAGE, loadMoreCatalogPages } from './catalogPaging';
 import { buildCatalogRows, type CatalogExtraValues } from './catalogRows';
 import { scheduleRows } from './rowScheduler';
-import { rankSearchResults } from './searchRanking';
+import { imdbKey, rankSearchResults } from './searchRanking';
 
 const DEFAULT_TTL = 600;
 const SEARCH_POLICY = { ttl: 300, staleRevalidate: 0, staleError: 0 };
@@ -190,8 +190,10 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
     const isMixed = rows.map(({ type }) => !!wantedType && type !== wantedType);
     /** Leaves out an anime that another catalogue lists under its IMDb id, since more add-ons know that id. */
     function ranked(): CatalogItem[] {
-      const listed = new Set(lists.flatMap((items, index) => (isMixed[index] ? [] : items.map(({ id }) => id))));
-      const isNew = ({ imdb_id }: CatalogItem) => !imdb_id || !listed.has(imdb_id);
+      const listed = new Set(
+        lists.flatMap((items, index) => (isMixed[index] ? [] : items.map((item) => imdbKey(item)))),
+      );
+      const isNew = (item: CatalogItem) => !listed.has(imdbKey(item) ?? '');
       const merged = lists.map((items, index) => (isMixed[index] ? items.filter(isNew) : items));
       return rankSearchResults(query, merged, dropUnmatched);
     }

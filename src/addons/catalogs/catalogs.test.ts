@@ -527,15 +527,16 @@ test('a search for series or films includes anime, unless they are listed under 
     { id: 'kitsu:2', imdb_id: 'tt2', type: 'series' },
     { id: 'tt3', imdb_id: 'tt3', type: 'series' },
     { id: 'kitsu:4', type: 'movie' },
+    { id: 'kitsu:6', imdb_id: 'tt1', type: 'series', name: 'Kite 2nd Season' },
   ];
   const { searchCatalogs } = startRows(addons, (id) => {
     const items = id === 'anime' ? anime : [{ id: 'tt5' }, { id: 'tt1' }];
-    return { items: items.map((item) => ({ ...item, name: 'Kite' })), hints: {} };
+    return { items: items.map((item) => ({ name: 'Kite', ...item })), hints: {} };
   });
   const find = async (type?: string) => (await searchCatalogs('kite', type)).map(({ id }) => id);
-  expect(await find('series')).toEqual(['kitsu:2', 'tt5', 'tt3', 'tt1']);
+  expect(await find('series')).toEqual(['kitsu:2', 'tt5', 'tt3', 'tt1', 'kitsu:6']);
   expect(await find('movie')).toEqual(['kitsu:4']);
-  expect(await find()).toEqual(['kitsu:1', 'tt5', 'kitsu:2', 'tt3', 'kitsu:4']);
+  expect(await find()).toEqual(['kitsu:1', 'tt5', 'kitsu:2', 'tt3', 'kitsu:4', 'kitsu:6']);
 });
 
 test('a search without results throws if an add-on has not responded', async () => {

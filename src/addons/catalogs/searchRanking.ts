@@ -49,9 +49,12 @@ const isOtherScript = (normalized: string): boolean => /\p{L}/u.test(normalized)
 
 const IMDB_ID = /^tt\d+$/;
 
-/** A key for finding duplicates with different `id`s, since some add-ons use ids of their own. */
-function imdbKey({ id, imdb_id }: CatalogItem, title: string): string | undefined {
-  const imdbId = [imdb_id, id].find((one) => one && IMDB_ID.test(one));
+/**
+ * A key for finding duplicates with different `id`s, since some add-ons use ids of their own. Includes the name, since an
+ * anime's seasons share the IMDb id of their series.
+ */
+export function imdbKey(item: CatalogItem, title = normalizeTitle(item.name ?? '')): string | undefined {
+  const imdbId = [item.imdb_id, item.id].find((one) => one && IMDB_ID.test(one));
   return imdbId && `${imdbId}|${title}`;
 }
 
