@@ -12,9 +12,7 @@ let isInWindow = false;
 let restoredAt = 0;
 /** When full screen last ended. */
 let leftAt = 0;
-let visibilityChangedAt = 0;
-/** A tab switch ends full screen just before it hides the tab, or the event waits until the tab is shown again. */
-const isTabSwitch = () => Math.abs(leftAt - visibilityChangedAt) < 300;
+let visibilityChangedAt = Number.NEGATIVE_INFINITY;
 /** Aborted when the player closes, so that leaving full screen then doesn't count as the user's choice. */
 let ends = new AbortController();
 
@@ -29,6 +27,12 @@ function enter(): void {
     () => document.addEventListener('fullscreenchange', onChange, { signal }),
     () => {},
   );
+}
+
+/** A tab switch ends full screen just before it hides the tab, but the event may wait until the tab is shown again. */
+function isTabSwitch(): boolean {
+  const ms = leftAt - visibilityChangedAt;
+  return ms > -100 && ms < 1000;
 }
 
 /**
