@@ -8,7 +8,8 @@ import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 /**
  * Shows the notices one at a time, oldest first, but not over the player or the Friends screen, which has the same
  * information. In the lobby, they are part of the layout, since an overlay would cover the button to leave. Friend
- * requests stay there until they are answered, since the sender may be waiting to join, so newer notices come first.
+ * requests stay there until they are answered or the Friends screen opens, since the sender may be waiting to join.
+ * Newer notices therefore come first.
  */
 export function FriendNotices({ inLobby = false }: { inLobby?: boolean }) {
   const notice = useWatchParty(({ friendNotices }) => friendNotices.at(inLobby ? -1 : 0));
