@@ -243,21 +243,23 @@ const addon = (id: string, more: Partial<InstalledAddon> = {}, manifest: object 
   ...more,
 });
 
-test('each add-on without streams for the first id is queried with the next one', async () => {
+test('each add-on without streams for one id is queried with the next one, but first with those that it declares', async () => {
   const { service } = serviceWith((url) => {
     if (url.includes('silent')) return new Promise(() => {});
-    const isKnown = url.includes('anime') === decodeURIComponent(url).includes('kitsu:7:3');
-    return { streams: isKnown ? [{ url: 'http://x' }] : [] };
+    const isAnimeId = decodeURIComponent(url).includes('kitsu:7:3');
+    if (url.includes('strict') && isAnimeId) return 500;
+    return { streams: url.includes('anime') === isAnimeId ? [{ url: 'http://x' }] : [] };
   });
   const found: string[] = [];
-  const addons = ['silent', 'films', 'anime'].map((id) => addon(id));
+  const resources = [{ name: 'stream', idPrefixes: ['tt'] }];
+  const addons = [...['silent', 'films', 'anime'].map((id) => addon(id)), addon('strict', {}, { resources })];
   const query = service.queryAllStreams(addons, 'series', ['kitsu:7:3', 'tt1:2:15'], (streams) =>
     found.push(...streams.map(({ addonId, foundForId }) => `${addonId} ${foundForId}`)),
   );
   await vi.advanceTimersByTimeAsync(100);
-  expect(found).toEqual(['anime kitsu:7:3', 'films tt1:2:15']);
+  expect(found.sort()).toEqual(['anime kitsu:7:3', 'films tt1:2:15', 'strict tt1:2:15']);
   await vi.advanceTimersByTimeAsync(30_000);
-  expect(await query).toHaveLength(2);
+  expect(await query).toHaveLength(3);
 });
 
 test('a busy stream add-on is retried, a slow one is not, and hidden streams are counted', async () => {

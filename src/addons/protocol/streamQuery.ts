@@ -16,6 +16,7 @@ import {
   describeAddonFailure,
 } from './addonHttp';
 import { needsCountry, splitByCountry, streamSources } from './addonProtocolHelpers';
+import { declaredIdsFirst } from './addonResources';
 import { readStreams } from './addonResponses';
 import { addonUrl, encodePathSegment, getAddonBaseUrl } from './addonUrl';
 import type { GeoCountry } from './geoCountry';
@@ -112,7 +113,7 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
 
   /**
    * Queries all stream add-ons in parallel and emits each one's streams as they arrive. Returns all streams, in order
-   * of arrival. Never throws. An add-on that has no streams for the first of several `ids` is queried with the next one.
+   * of arrival. Never throws. An add-on that has no streams for one of several `ids` is queried with the next one.
    */
   async function queryAllStreams(
     addons: readonly InstalledAddon[],
@@ -132,7 +133,7 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
     async function queryAddon(addon: InstalledAddon, position: number): Promise<void> {
       let failure: string | undefined;
       let streams: AddonStream[] = [];
-      for (const id of [ids].flat()) {
+      for (const id of declaredIdsFirst(addon.manifest, 'stream', [ids].flat())) {
         if (streams.length > 0 || failure !== undefined) break;
         const found = await queryStreams(addon, type, id, (code) => {
           failure = code;

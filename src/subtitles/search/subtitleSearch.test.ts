@@ -87,13 +87,17 @@ test('an add-on that is down holds nothing up, and is retried ever more rarely u
 });
 
 test('add-ons that find nothing are queried with another id, and what they find comes last', async () => {
+  const asked: string[] = [];
   const http = async (url: string) => {
+    asked.push(url.replace(/https:..|subtitles.series.|.json/g, ''));
     const isKnown = url.startsWith('https://anime/') === url.includes('kitsu:7:3');
     return { data: { subtitles: isKnown ? [{ id: 1, url: 'u', lang: 'eng' }] : [] }, headers: {} };
   };
   const query = { id: 'kitsu:7', videoId: 'kitsu:7:3', otherId: 'tt1:2:15', languages: [] };
-  const found = await searchSubtitles(query, [addon('films'), addon('anime', 1)], http);
-  expect(found.map(({ id }) => id)).toEqual(['anime:1', 'films:1']);
+  const strict = addon('strict', 0, { manifest: { id: 'strict', idPrefixes: ['tt'] } });
+  const found = await searchSubtitles(query, [strict, addon('films'), addon('anime', 1)], http);
+  expect(found.map(({ id }) => id)).toEqual(['anime:1', 'strict:1', 'films:1']);
+  expect(asked).toEqual(['strict/tt1:2:15', 'films/kitsu:7:3', 'anime/kitsu:7:3', 'films/tt1:2:15']);
 });
 
 test('hints take precedence over values read from the file, and only the URL of a video file provides a name', () => {

@@ -1,7 +1,7 @@
 import type { InstalledAddon } from '#/addons/addonTypes';
 import { isCapabilityDisabled } from '#/addons/list/addonListOps';
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from '#/addons/protocol/addonHttp';
-import { servesResource } from '#/addons/protocol/addonResources';
+import { declaredIdsFirst, servesResource } from '#/addons/protocol/addonResources';
 import { MAX_RESPONSE_BYTES, SUBTITLES_TIMEOUT_MS } from '#/addons/protocol/requestLimits';
 import { type Clock, systemClock } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
@@ -100,14 +100,13 @@ export async function searchSubtitles(
 
   /** Returns false if the add-on is down. */
   async function ask(addon: InstalledAddon, index: number): Promise<boolean> {
-    let place = index;
-    let found = await request(addon, id);
-    if (found?.length === 0 && otherId) {
-      place += asked.length;
-      found = await request(addon, otherId);
+    const ids = otherId ? declaredIdsFirst(addon.manifest, 'subtitles', [id, otherId]) : [id];
+    for (const knownAs of ids) {
+      const found = await request(addon, knownAs);
+      results[knownAs === id ? index : asked.length + index] = found ?? [];
+      if (found?.length !== 0) return found !== null;
     }
-    results[place] = found ?? [];
-    return found !== null;
+    return true;
   }
 
   async function retryLater(addon: InstalledAddon, index: number): Promise<void> {
