@@ -118,7 +118,7 @@ export async function searchSubtitles(
     .filter((addon) => addon.enabled && !isCapabilityDisabled(addon, 'subtitles'))
     .filter((addon) => servesResource(addon.manifest, 'subtitles'))
     .sort((a, b) => a.sortOrder - b.sortOrder);
-  /** One list per add-on, followed by one per add-on for what it found with `otherId`. */
+  /** The results of each add-on, followed by what each add-on found with `otherId`. */
   const results: OnlineSubtitle[][] = [...asked, ...asked].map(() => []);
   let waiting = asked.length;
   const all = asked.map(async (addon, index) => {
