@@ -152,6 +152,8 @@ test('Continue Watching stays next to the error while no add-on can be reached',
 });
 
 test("a row that loads late doesn't move what is visible further down", async ({ page, world }) => {
+  // Otherwise, rows still move while they appear.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
   await fail(world, '/cinemeta/catalog/movie/top');
   await enterAsGuest(page);
   await row(page, 'Featured TV Shows').waitFor();

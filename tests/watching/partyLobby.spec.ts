@@ -358,6 +358,8 @@ test('a party about an anime plays sources of an add-on that only knows IMDb ids
   await signIn(page, await backendClient(world.backend).createAccount());
   await hostParty(page, [], anime.name);
   await expect(sourceRow(page, 'Test card')).toContainText('Ready', TIMEOUT);
+  // The screen that opened the lobby has a button of the same name, and disappears after the transition.
+  await expect(button(page, 'Start party')).toHaveCount(1);
   await button(page, 'Start party').click();
   await expectPlaying(page);
 });

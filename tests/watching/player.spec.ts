@@ -356,6 +356,8 @@ test('another source continues at the same position, and is marked as playing', 
   const row = (words: string) => panel(page, 'Change source').getByTestId('source-row').filter({ hasText: words });
   await expect(row('Test card')).toContainText('Playing');
   await resetSamples(world);
+  // Otherwise, a fast player loads the whole film from its start, and can't be made to stand still below.
+  await planSample(world, { path: '/films/test-card/00', delayMs: 2000, times: 100 });
   await row('Other card').click();
   await expect(panel(page, 'Change source')).toBeHidden();
   await expectPlaying(page);
@@ -373,6 +375,7 @@ test('another source continues at the same position, and is marked as playing', 
   await expect(panel(page, 'Change source')).toBeHidden();
   const moved = '/films/tt9910025/film.mkv';
   const renewed = '/films/test-card/renewed.mp4';
+  await resetSamples(world);
   await offerSources(world, { 'Test card 1080p': moved, 'Other card 720p': renewed, 'New card 480p': CARD });
   await page.evaluate((night) => {
     const now = Date.now;
@@ -389,7 +392,7 @@ test('another source continues at the same position, and is marked as playing', 
 
   await planSample(world, { path: '/films/test-card/0', delayMs: 60_000, times: 100 });
   await showControls(page);
-  const { x, y } = await placeOnTrack(page, 9);
+  const { x, y } = await placeOnTrack(page, 50);
   await page.mouse.click(x, y);
   await expect(page.getByRole('progressbar')).toBeVisible();
   await pressControl(page, 'Change source');
