@@ -54,7 +54,12 @@ function emit(listener: () => void): void {
 }
 
 export function createStreamQuery({ http, getGeoCountry, reportFailure }: StreamQueryServices) {
-  function readResponse(addon: InstalledAddon, { data, headers }: AddonResponse, ms: number): AddonStream[] {
+  function readResponse(
+    addon: InstalledAddon,
+    id: string,
+    { data, headers }: AddonResponse,
+    ms: number,
+  ): AddonStream[] {
     if (isUnreadableStreamBody(data)) {
       const info = { ms, ctype: headers['content-type'], bytes: bodyBytes(data, headers['content-length']) };
       const context = streamQueryContext(addonContext([addon.manifest.id]), info);
@@ -67,6 +72,7 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
     return readStreams(streams).map((stream) => ({
       ...stream,
       ...(Array.isArray(stream.sources) && { sources: streamSources(stream) }),
+      foundForId: id,
       addonId: addon.id,
       addonName: nameOf(addon),
       addonLogo: addon.manifest.logo ?? null,
@@ -89,7 +95,7 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
         const response = await http(url, request);
         // An HTML page, such as a captive portal's, doesn't mean that there are no streams.
         if (typeof response.data === 'string') onFailure?.('unreadable');
-        return readResponse(addon, response, Date.now() - began);
+        return readResponse(addon, id, response, Date.now() - began);
       } catch (error) {
         const ms = Date.now() - began;
         const code = describeAddonFailure(error);
@@ -135,11 +141,10 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
       let streams: AddonStream[] = [];
       for (const id of declaredIdsFirst(addon.manifest, 'stream', [ids].flat())) {
         if (streams.length > 0 || failure !== undefined) break;
-        const found = await queryStreams(addon, type, id, (code) => {
+        streams = await queryStreams(addon, type, id, (code) => {
           failure = code;
           emit(() => onAddonFailed?.(nameOf(addon), code, addon.manifest.id));
         });
-        streams = found.map((stream) => ({ ...stream, foundForId: id }));
       }
       const { visible, hidden } = needsCountry(streams)
         ? splitByCountry(streams, await country)
