@@ -6,8 +6,8 @@ import { cacheHintsOf } from './addonProtocolHelpers';
 import { declaredResources, resourceName, servesResource } from './addonResources';
 import { readMeta } from './addonResponses';
 import { addonUrl, compactAddonUrl, encodePathSegment, getAddonBaseUrl, InvalidPathSegmentError } from './addonUrl';
-import { raceInPriority } from './raceInPriority';
-import { APP_HEADERS, MAX_RESPONSE_BYTES, META_GRACE_MS, META_TIMEOUT_MS } from './requestLimits';
+import { type PriorityWin, raceInPriority } from './raceInPriority';
+import { APP_HEADERS, EPISODES_WAIT_MS, MAX_RESPONSE_BYTES, META_GRACE_MS, META_TIMEOUT_MS } from './requestLimits';
 
 const SLOW_MS = 1200;
 
@@ -87,20 +87,31 @@ export function createMetaRequest(http: AddonHttp) {
   }
 
   return {
-    /** Returns null if no add-on has the title. Throws if a request failed and no add-on returned the title. */
+    /**
+     * Returns null if no add-on has the title. Throws if a request failed and no add-on returned the title. A series
+     * without episodes is only returned if no other add-on sends them within `EPISODES_WAIT_MS`.
+     */
     async resolveMeta(type: string, id: string, addons: readonly InstalledAddon[]): Promise<AddonMeta | null> {
       const bases = inSortOrder(candidatesFor(type, addons)).map(({ manifestUrl }) => getAddonBaseUrl(manifestUrl));
       const began = Date.now();
       const failures: unknown[] = [];
-      const requestOrNull = (baseUrl: string, signal: AbortSignal) =>
-        requestMeta(baseUrl, type, id, signal).catch((error) => {
+      const withoutEpisodes: PriorityWin<AddonMeta>[] = [];
+      const episodesWait = new AbortController();
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const requestOrNull = async (index: number, signal: AbortSignal) => {
+        try {
+          const meta = await requestMeta(bases[index]!, type, id, AbortSignal.any([signal, episodesWait.signal]));
+          if (!meta || type !== 'series' || meta.videos?.length) return meta;
+          withoutEpisodes[index] = { value: meta, index, viaGrace: false };
+          timer ??= setTimeout(() => episodesWait.abort(), EPISODES_WAIT_MS);
+        } catch (error) {
           failures.push(error);
-          return null;
-        });
-      const win = await raceInPriority(
-        bases.map((baseUrl) => (signal) => requestOrNull(baseUrl, signal)),
-        META_GRACE_MS,
-      );
+        }
+        return null;
+      };
+      const requests = bases.map((_, index) => (signal: AbortSignal) => requestOrNull(index, signal));
+      const win = (await raceInPriority(requests, META_GRACE_MS)) ?? withoutEpisodes.find(Boolean);
+      clearTimeout(timer);
       const elapsed = Date.now() - began;
       if (elapsed >= SLOW_MS) {
         const winner = win ? compactAddonUrl(bases[win.index]!) : 'none';

@@ -331,6 +331,28 @@ test('titles are requested from the add-ons that support their type', async () =
   expect(await service.resolveMeta('..', 'x', addons)).toBeNull();
 });
 
+/** `delays` are those of the add-ons in the user's order. Null: it never responds. Only the last one sends `episodes`. */
+test.each<[string, (number | null)[], number, number]>([
+  ['a later add-on has them', [0, 1200], 2, 1200],
+  ['they arrive shortly before the time is up', [null, 0, 2400], 2, 2500],
+  ['another add-on never responds', [0, null], 0, 2500],
+  ['no add-on has any', [0, 100], 0, 100],
+])('a series whose first response has no episodes: %s', async (_, delays, episodes, ms) => {
+  const { service } = serviceWith((url) => {
+    const index = Number(/\d/.exec(url));
+    const videos = Array.from({ length: index === delays.length - 1 ? episodes : 0 }, () => ({ id: 'tt1:1:1' }));
+    const delay = delays[index] ?? null;
+    return delay === null ? new Promise(() => {}) : after(delay, { meta: { id: 'tt1', name: 'Show', videos } });
+  });
+  const began = Date.now();
+  const addons = delays.map((_, index) => addon(`addon${index}`));
+  const result = service
+    .resolveMeta('series', 'tt1', addons)
+    .then((meta) => [meta?.videos?.length, Date.now() - began]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await result).toEqual([episodes, ms]);
+});
+
 test.each([
   ['unknown', 404, null],
   ['broken', 503, '503'],

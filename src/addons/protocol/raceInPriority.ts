@@ -1,4 +1,4 @@
-interface PriorityWin<Value> {
+export interface PriorityWin<Value> {
   value: Value;
   /** The winning task's position in the list. */
   index: number;
