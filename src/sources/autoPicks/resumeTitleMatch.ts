@@ -1,5 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { normalizeText } from '#/addons/streams/releaseTokens';
+import { normalizeText, parseSizeMb } from '#/addons/streams/releaseTokens';
 import { normalizeReleaseName, releaseTitleOf } from '#/addons/streams/sourceIdentity';
 import { DEFAULT_RANK_CONTEXT } from '../ranking/rankFields';
 import { rankStreams } from '../ranking/streamOrdering';
@@ -50,15 +50,24 @@ const EPISODE_MARKS = /\bs\d+[ .]?e\d+\b|\b\d+x\d+\b|[ ._]-[ ._]\d+(?:v\d)?(?![a
 const withoutEpisode = (release = '') => release.replace(EPISODE_MARKS, ' ');
 const wordsOf = (release: string | undefined) => new Set(normalizeReleaseName(withoutEpisode(release)).split(' '));
 
+/** The number of doublings between two sizes, rounded so that similar ones count as equal. 0 if a size is missing. */
+function doublingsBetween(text: string | undefined, other: string): number {
+  const [size, otherSize] = [parseSizeMb(text ?? ''), parseSizeMb(other)];
+  return size && otherSize ? Math.round(Math.abs(Math.log2(size / otherSize))) : 0;
+}
+
 /**
  * Finds the row most similar to `release`, the previous episode's. Names from the same release group and add-on share
- * most words. In short names, different sizes and numbers of seeders outweigh those words, so a row that differs in
- * nothing else comes first.
+ * most words. In short names, different sizes and numbers of seeders outweigh those words, so rows that differ in
+ * nothing else come first. Several such rows may be files of very different quality, which only their sizes tell apart.
  */
 export function findSimilarRelease(rows: readonly AddonStream[], release: string): AddonStream | undefined {
   const nameOf = (text: string | undefined) => normalizeText(withoutEpisode(text));
   const name = nameOf(release);
-  const same = rows.find((row) => nameOf(releaseTitleOf(row)) === name);
+  const distance = (row: AddonStream) => doublingsBetween(releaseTitleOf(row), release);
+  const [same] = rows
+    .filter((row) => nameOf(releaseTitleOf(row)) === name)
+    .sort((one, other) => distance(one) - distance(other));
   if (same) return same;
 
   const wanted = wordsOf(release);

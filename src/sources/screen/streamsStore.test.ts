@@ -209,6 +209,19 @@ describe('automatic picks', () => {
       ],
       'Reel',
     ],
+    [
+      'the first file of a similar size, where one add-on lists several under one name',
+      {
+        params: { launch: { kind: 'best', previousRelease: 'Reel\nKite S01E01 1080p 👤 45 💾 2.1 GB' } },
+        settings: { streamSorting: 'addon' },
+      },
+      [
+        row('Reel', { title: 'Kite S01E02 1080p 👤 900 💾 21.3 GB', url: 'http://large' }),
+        row('Reel', { title: 'Kite S01E02 1080p 👤 800 💾 2.2 GB', url: 'http://similar' }),
+        row('Reel', { title: 'Kite S01E02 1080p 👤 3 💾 2.1 GB', url: 'http://equal' }),
+      ],
+      'similar',
+    ],
     ['no row without an address', { settings: auto }, [{ name: '2160p' }, row('720p')], '720p'],
     ['no outside link', { settings: auto }, [{ name: '2160p', externalUrl: 'http://x' }, row('720p')], null],
     ['no torrent without consent', { settings: auto, p2p: { enabled: false } }, [torrent], null],
