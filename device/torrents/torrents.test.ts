@@ -91,7 +91,7 @@ test('a film plays while it downloads, supports seeking and stays within the cac
   await ask('start', { profile: 'balanced', cacheBytes: 4 * MEGABYTE });
   const { id } = await open(shared.infoHash, 'sharer');
   const url = await waitUntilReady(id);
-  expect(url).toMatch(/\/Film\.mkv$/);
+  expect(url).toMatch(/\/Film\.mkv\?/);
   expect(await ask('usage')).toBeLessThan(4 * MEGABYTE);
   expect(await statusOf(id)).toMatchObject({ peers_live: 1, peers_seen: 1, trackers_answered: 1, trackers_total: 1 });
 
@@ -120,13 +120,15 @@ test('the pieces of killed companions are deleted, also in a container, where al
 test('the download continues after the film is reopened, and when another peer replaces the first', async () => {
   await ask('clear');
   const first = await open(shared.infoHash, 'sharer');
-  await waitUntilReady(first.id);
+  const firstUrl = await waitUntilReady(first.id);
   // Waits until all prefetched pieces and the film's end are stored.
   await expect.poll(() => ask('usage')).toBe(2 * MEGABYTE + 2 * shared.pieceLength);
   await ask('close', { id: first.id });
 
   const { id } = await open(shared.infoHash, 'sharer');
   const url = await waitUntilReady(id);
+  // The page remembers subtitle offsets by this part of the URL.
+  expect(url.split('?', 1)).toEqual(firstUrl.split('?', 1));
   const readAt = async (from: number) => {
     const part = await fetch(url, { headers: { range: `bytes=${from}-${from + 99_999}` } });
     return film.subarray(from, from + 100_000).equals(Buffer.from(await part.arrayBuffer()));
@@ -210,8 +212,8 @@ test("a season's torrent plays the requested episode, and switches to the next o
   for (const episode of [1, 2, 3]) await writeFile(join(season, `${episode}.mkv`), randomBytes(episode * 100_000));
   const { infoHash } = await share(sharer, season);
   const first = await open(infoHash, 'sharer', 'tt1:1:1');
-  expect(await waitUntilReady(first.id)).toMatch(/\/1\.mkv$/);
+  expect(await waitUntilReady(first.id)).toMatch(/\/1\.mkv\?/);
   const next = await open(infoHash, 'sharer', 'tt1:1:2');
-  expect(await waitUntilReady(next.id)).toMatch(/\/2\.mkv$/);
+  expect(await waitUntilReady(next.id)).toMatch(/\/2\.mkv\?/);
   next.leave();
 });

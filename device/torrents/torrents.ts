@@ -188,8 +188,10 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
     const stream = streams.get(id);
     const failed: Partial<TorrentStatus> = { phase: 'failed', verdict: lackedSpace.has(id) ? 'no_space' : undefined };
     if (!stream) return context.json(failed);
-    const name = encodeURIComponent(stream.file?.name ?? '');
-    return context.json(stream.status(`${ownAddress()}/torrent/${id}/${name}`));
+    const { name = '', offset } = stream.file ?? {};
+    // Reopening a film only changes the query, since the page remembers subtitle offsets by the rest of the URL.
+    const path = `${stream.request.info_hash}/${offset}/${encodeURIComponent(name)}`;
+    return context.json(stream.status(`${ownAddress()}/torrent/${path}?id=${id}`));
   });
   control.post('/close', async (context) => {
     const id = await idIn(context);
@@ -207,8 +209,8 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
   });
 
   const bytes = new Hono();
-  bytes.on(['GET', 'HEAD'], '/:id/:name', (context) => {
-    const stream = streams.get(context.req.param('id'));
+  bytes.on(['GET', 'HEAD'], '/:hash/:offset/:name', (context) => {
+    const stream = streams.get(context.req.query('id') ?? '');
     if (!stream?.file) return context.notFound();
     const { name, length } = stream.file;
     const { status, headers, part } = rangeResponse(name, length, context.req.header('range'));
