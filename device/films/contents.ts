@@ -232,7 +232,7 @@ function probe(film: Film, ffprobe: string, kind: InputKind): Promise<FilmConten
         return reject(new ProbeError(code === null ? 'crashed' : 'unreadable', message));
       }
       // Deletes estimated durations of videos: ffprobe only uses the audio bit rate, so they are far too long.
-      const hasPicture = found.streams?.some(({ codec_type }) => codec_type === 'video');
+      const hasPicture = readContents(found).video.length > 0;
       // DV has a constant bit rate, so its estimate is right.
       const isDv = found.format?.format_name === 'dv';
       if (hasPicture && !isDv && complaints().includes('Estimating duration from bitrate')) {

@@ -273,6 +273,17 @@ test.each(['mp4', 'jpg'])('a playlist of MPEG-TS segments may name them .%s', as
   expect(await (await askFilm(film, 'contents', { doubted: 'none' })).json()).toMatchObject({ container: 'hls' });
 });
 
+test('the duration of an audio file with a cover follows from its size', async () => {
+  const path = join(home, 'play.mp3');
+  const inputs = ['-f', 'lavfi', '-i', 'sine=d=60', '-f', 'lavfi', '-i', 'testsrc2=d=0.04', '-map', '0', '-map', '1'];
+  const format = ['-c:v', 'png', '-disposition:v', 'attached_pic', '-write_xing', '0', path];
+  execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...inputs, ...format]);
+  const film = await readFile(path);
+  const host = await startHost((_, response) => response.writeHead(200, { 'content-length': film.length }).end(film));
+  const contents = await (await askFilm(await openFilm(`${host}/play.mp3`), 'contents')).json();
+  expect(contents.duration).toBeCloseTo(60, 0);
+});
+
 test('a cover that is stored as a video track is not part of the film', async () => {
   const path = join(home, 'cover.mkv');
   const inputs = ['-f', 'lavfi', '-i', 'testsrc2=d=2', '-f', 'lavfi', '-i', 'testsrc2=s=600x900:d=0.04'];
