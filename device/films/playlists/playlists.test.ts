@@ -85,6 +85,13 @@ test.each([
   expect(rewrite(playlist)).toBeUndefined();
 });
 
+test('a film of ten hours may have several variants with short segments and long addresses', () => {
+  const playlists = create();
+  const variant = `#EXTM3U\n${`#EXTINF:3,\n/${'a'.repeat(800)}.ts\n`.repeat(12_000)}`;
+  const isTaken = (number: number) => playlists.rewrite(variant, HOST, { variant: number, start: 0 }) !== null;
+  expect([1, 2, 3].map(isTaken)).toEqual([true, true, true]);
+});
+
 test('the playlists of a film share one budget, and a live one that is read again counts once', () => {
   const playlists = create();
   const variant = `#EXTM3U\n${'a.ts\n'.repeat(60_000)}`;

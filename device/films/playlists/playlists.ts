@@ -12,12 +12,12 @@ export interface PlaylistMark {
   start: number;
 }
 
-export const MAX_PLAYLIST_BYTES = 8 * 1024 * 1024;
+export const MAX_PLAYLIST_BYTES = 16 * 1024 * 1024;
 /** Enough to recognize a playlist. */
 export const PLAYLIST_HEAD_BYTES = 1024;
 const MAX_VARIANTS = 200;
 /** Limits for all playlists of a film together, since ffmpeg keeps them in memory. */
-const MAX_FILM_CHARS = 48 * 1024 * 1024;
+const MAX_FILM_CHARS = 96 * 1024 * 1024;
 const MAX_FILM_ADDRESSES = 150_000;
 /** `withPlaylistMark` rejects longer paths: ffmpeg would truncate them, and so cut off the added "~playlist-...". */
 const MAX_MARKED_PATH = 3000;
