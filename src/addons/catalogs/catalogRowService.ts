@@ -13,7 +13,7 @@ import { genresOf } from './catalogChoices';
 import { type CatalogPage, type CatalogPosition, EMPTY_CATALOG_PAGE, loadMoreCatalogPages } from './catalogPaging';
 import { buildCatalogRows, type CatalogExtraValues } from './catalogRows';
 import { scheduleRows } from './rowScheduler';
-import { imdbKey, rankSearchResults } from './searchRanking';
+import { imdbIdOf, imdbKey, rankSearchResults } from './searchRanking';
 
 const DEFAULT_TTL = 600;
 const SEARCH_POLICY = { ttl: 300, staleRevalidate: 0, staleError: 0 };
@@ -183,19 +183,29 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
     isKid: boolean,
     onPartial: ((items: CatalogItem[]) => void) | undefined,
   ): Promise<Cacheable<CatalogItem[]>> {
-    // Unmatched anime are kept: a search by the Japanese name may return the English one, or vice versa.
-    const dropUnmatched = rows.map(({ type }) => !isMovieOrSeriesType(type) && type !== 'anime');
     const lists: CatalogItem[][] = rows.map(() => []);
+    const isChannelList = rows.map(({ type }) => !isMovieOrSeriesType(type) && type !== 'anime');
     /** Whether the catalogue also lists other types than the wanted one. */
     const isMixed = rows.map(({ type }) => !!wantedType && type !== wantedType);
-    /** Leaves out an anime that another catalogue lists under its IMDb id, since more add-ons know that id. */
-    function ranked(): CatalogItem[] {
-      const listed = new Set(
-        lists.flatMap((items, index) => (isMixed[index] ? [] : items.map((item) => imdbKey(item)))),
-      );
+    /**
+     * Leaves out an anime that another catalogue lists under its IMDb id, since more add-ons know that id.
+     *
+     * Unmatched anime are kept, since a search by the Japanese name may return the English one, or vice versa. But among
+     * films or series, they would hide what an actor's name finds. So without `keepsAnime`, they have to share their
+     * IMDb id with one of the others.
+     */
+    function ranked(keepsAnime = false): CatalogItem[] {
+      const others = lists.flatMap((items, index) => (isMixed[index] ? [] : items));
+      const listed = new Set(others.map((item) => imdbKey(item)));
+      const listedIds = new Set(others.map(imdbIdOf));
       const isNew = (item: CatalogItem) => !listed.has(imdbKey(item) ?? '');
       const merged = lists.map((items, index) => (isMixed[index] ? items.filter(isNew) : items));
-      return rankSearchResults(query, merged, dropUnmatched);
+      const isRelated = (item: CatalogItem) => listedIds.has(imdbIdOf(item) ?? '');
+      return rankSearchResults(
+        query,
+        merged,
+        (item, index) => isChannelList[index]! || (isMixed[index]! && !keepsAnime && !isRelated(item)),
+      );
     }
     let answered = 0;
     await Promise.all(
@@ -212,7 +222,8 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
         }
       }),
     );
-    const found = ranked();
+    const matched = ranked();
+    const found = matched.length > 0 ? matched : ranked(true);
     if (found.length === 0 && answered < rows.length) throw new IncompleteSearchError(answered > 0);
     // Incomplete results aren't cached.
     return { value: found, policy: answered === rows.length ? SEARCH_POLICY : NOT_KEPT };

@@ -197,7 +197,7 @@ test('better matches come first, and a film from two add-ons is listed once', ()
     'Офис',
   ];
   const matches = (query: string, titles: string[]) =>
-    rankSearchResults(query, [titles.map((name) => ({ id: name, name }))], [true]).map(({ name }) => name);
+    rankSearchResults(query, [titles.map((name) => ({ id: name, name }))], () => true).map(({ name }) => name);
   expect(matches('the office', names.toReversed())).toEqual(names.slice(0, 4));
   expect(matches('Amelie', ['Amelie II', 'Amélie'])).toEqual(['Amélie', 'Amelie II']);
   expect(matches('fast & furious', ['Fast & Furious 6', 'Fast and Furious'])[0]).toBe('Fast and Furious');
@@ -213,7 +213,7 @@ test('better matches come first, and a film from two add-ons is listed once', ()
     [item('own:7', 'The Matrix', { imdb_id: 'tt0133093' }), item('own:8', 'Matrixed')],
     [item('ch1', 'News'), item('ch2', 'Matrix TV')],
   ];
-  const ids = (query: string) => rankSearchResults(query, lists, [false, false, true]).map(({ id }) => id);
+  const ids = (query: string) => rankSearchResults(query, lists, (_, index) => index === 2).map(({ id }) => id);
   expect(ids('matrix')).toEqual(['own:7', 'own:8', 'ch2', 'tt2', 'x1']);
   expect(ids('матрица')).toEqual(['x1', 'own:7', 'ch1', 'own:8', 'ch2', 'tt2']);
   const seasons = ['鬼滅の刃', '鬼滅の刃 遊郭編'].map((name, at) =>
@@ -528,15 +528,18 @@ test('a search for series or films includes anime, unless they are listed under 
     { id: 'tt3', imdb_id: 'tt3', type: 'series' },
     { id: 'kitsu:4', type: 'movie' },
     { id: 'kitsu:6', imdb_id: 'tt1', type: 'series', name: 'Kite 2nd Season' },
+    { id: 'kitsu:7', imdb_id: 'tt1', type: 'series', name: 'Tako' },
+    { id: 'kitsu:8', type: 'series', name: 'Harbour' },
   ];
   const { searchCatalogs } = startRows(addons, (id) => {
     const items = id === 'anime' ? anime : [{ id: 'tt5' }, { id: 'tt1' }];
     return { items: items.map((item) => ({ name: 'Kite', ...item })), hints: {} };
   });
-  const find = async (type?: string) => (await searchCatalogs('kite', type)).map(({ id }) => id);
-  expect(await find('series')).toEqual(['kitsu:2', 'tt5', 'tt3', 'tt1', 'kitsu:6']);
+  const find = async (type?: string, query = 'kite') => (await searchCatalogs(query, type)).map(({ id }) => id);
+  expect(await find('series')).toEqual(['kitsu:2', 'tt5', 'tt3', 'tt1', 'kitsu:6', 'kitsu:7']);
   expect(await find('movie')).toEqual(['kitsu:4']);
-  expect(await find()).toEqual(['kitsu:1', 'tt5', 'kitsu:2', 'tt3', 'kitsu:4', 'kitsu:6']);
+  expect(await find('movie', 'dragon')).toEqual(['kitsu:4']);
+  expect(await find()).toEqual(['kitsu:1', 'tt5', 'kitsu:2', 'tt3', 'kitsu:4', 'kitsu:6', 'kitsu:7', 'kitsu:8']);
 });
 
 test('a search without results throws if an add-on has not responded', async () => {

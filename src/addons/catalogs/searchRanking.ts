@@ -49,12 +49,15 @@ const isOtherScript = (normalized: string): boolean => /\p{L}/u.test(normalized)
 
 const IMDB_ID = /^tt\d+$/;
 
+export const imdbIdOf = ({ imdb_id, id }: CatalogItem): string | undefined =>
+  [imdb_id, id].find((one) => one && IMDB_ID.test(one)) ?? undefined;
+
 /**
  * A key for finding duplicates with different `id`s, since some add-ons use ids of their own. Includes the name, since an
  * anime's seasons share the IMDb id of their series.
  */
 export function imdbKey(item: CatalogItem, title = normalizeTitle(item.name ?? '')): string | undefined {
-  const imdbId = [item.imdb_id, item.id].find((one) => one && IMDB_ID.test(one));
+  const imdbId = imdbIdOf(item);
   return imdbId && `${imdbId}|${title}`;
 }
 
@@ -62,14 +65,14 @@ export function imdbKey(item: CatalogItem, title = normalizeTitle(item.name ?? '
  * Merges the results of all catalogues: better matches first, and equal ones by their position in their catalogue. A
  * title is listed once, at its best position.
  *
- * `dropUnmatched` tells for each list whether titles without a match are left out, since channel lists often respond to
- * a search with all their channels. If the query is in a non-Latin script, titles in Latin letters are kept, since they
- * may be translations.
+ * `dropsUnmatched` tells whether a title is left out if it doesn't match, since channel lists often respond to a search
+ * with all their channels. If the query is in a non-Latin script, titles in Latin letters are kept, since they may be
+ * translations.
  */
 export function rankSearchResults(
   query: string,
   lists: readonly (readonly CatalogItem[])[],
-  dropUnmatched: readonly boolean[] = [],
+  dropsUnmatched: (item: CatalogItem, listIndex: number) => boolean = () => false,
 ): CatalogItem[] {
   const normalized = normalizeTitle(query);
   const wanted = normalized ? wordingOf(normalized) : undefined;
@@ -79,7 +82,7 @@ export function rankSearchResults(
       const title = normalizeTitle(item.name ?? '');
       const tier = wanted ? tierOf(wanted, title) : 0;
       const isUnmatched = tier === 5 && !(findsTranslations && hasLatin(title));
-      const isLeftOut = !item.id || (isUnmatched && dropUnmatched[listIndex]);
+      const isLeftOut = !item.id || (isUnmatched && dropsUnmatched(item, listIndex));
       return isLeftOut ? [] : [{ item, title, tier, position, listIndex }];
     }),
   );
