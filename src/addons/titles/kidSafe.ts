@@ -76,13 +76,20 @@ export function kidGenresOf({ type, genreOptions }: GenreChoice): string[] | nul
   return found.length > 0 ? [...new Set(found)] : options.slice(0, 1);
 }
 
+/** Without "war", which may be another word, as in the German "Es war einmal" ("Once upon a time"). */
+const UNSAFE_NAME = wordsOf([...KID_UNSAFE_TERMS, 'porno', 'erotik', 'hentai', '18\\+', '(?<!young\\W)adults?']);
+
+/** Whether the names of the catalogue, its type and its add-on are suitable for kids. */
+export const hasKidSafeNames = ({ type, title, addonName }: CatalogRow): boolean =>
+  ![type, title, addonName].some((name) => UNSAFE_NAME.test(name));
+
 /**
  * Removes genres that are unsuitable for kids or aren't understood. If none of the others is made for kids, the
  * catalogue requires a genre, since it would be empty without one. Removes catalogues that require a genre but have
- * none left.
+ * none left, and those with unsuitable names.
  */
 export const kidSafeRows = (rows: readonly CatalogRow[]): CatalogRow[] =>
-  rows.flatMap((row) => {
+  rows.filter(hasKidSafeNames).flatMap((row) => {
     const isChecked = namesGenres(row);
     const isOffered = (option: string) =>
       isChecked ? isKidGenre(option) || isHarmlessGenre(option) : !UNSAFE_GENRE.test(option);

@@ -236,6 +236,19 @@ test('a catalogue is asked for its own names of genres for kids', () => {
   expect(readWhole.map(kidGenresOf)).toEqual([null, null, null]);
 });
 
+test.each([
+  [true, {}],
+  [true, { title: 'Young Adult' }],
+  [true, { title: 'Es war einmal in Essex' }],
+  [false, { title: 'Adults Only' }],
+  [false, { title: '18+' }],
+  [false, { type: 'Porn' }],
+  [false, { addonName: 'XXX Tube' }],
+])('a kid is offered a catalogue: %s, %o', (isOffered, names) => {
+  const row = { type: 'movie', title: 'Popular', addonName: 'Lists', genreOptions: [], requiredExtras: [], ...names };
+  expect(kidSafeRows([row as unknown as CatalogRow])).toHaveLength(isOffered ? 1 : 0);
+});
+
 test('a kid is offered no genre that would be empty or is not understood', () => {
   const offered = (type: string, genreOptions: string[], ...requiredExtras: string[]) =>
     kidSafeRows([{ type, genreOptions, requiredExtras } as unknown as CatalogRow]).map((row) => [

@@ -1,10 +1,12 @@
 import { use, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { useProfiles } from '#/account/ProfileProvider';
 import { useAddons, useAddonsStore } from '#/addons/AddonProvider';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { buildHomeCatalogRows, catalogRowService } from '#/addons/catalogs/catalogRowService';
 import { migrateRowIds } from '#/addons/catalogs/catalogRows';
 import { catalogService } from '#/addons/titles/catalogService';
+import { hasKidSafeNames } from '#/addons/titles/kidSafe';
 import { retryFailedArt } from '#/cards/artwork/artEnv';
 import type { HomeRow } from '#/cards/rows/homeRow';
 import { backendOnline } from '#/core/requests/backendOnline';
@@ -49,6 +51,7 @@ function useCatalogRows() {
   const addons = useAddons((state) => state.addons);
   const pullFailed = useAddons((state) => state.pullFailed);
   const isPulling = useAddons((state) => state.isLoading);
+  const isKid = useProfiles((state) => state.isKidMode);
   const owner = useProfileKey();
   const visibility = use(ScreenVisibilityContext);
   const [home] = useState(() =>
@@ -63,7 +66,8 @@ function useCatalogRows() {
     }),
   );
   const state = useStore(home.store);
-  const rows = buildHomeCatalogRows(addons);
+  const installed = buildHomeCatalogRows(addons);
+  const rows = isKid ? installed.filter(hasKidSafeNames) : installed;
   // Includes `baseUrl`, so that the rows reload when an add-on is configured again.
   const rowSet = rows.map(({ key, baseUrl }) => `${key} ${baseUrl}`).join('|');
 

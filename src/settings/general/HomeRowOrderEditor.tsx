@@ -1,8 +1,10 @@
 import { type ComponentRef, useRef, useState } from 'react';
 import { type GestureResponderEvent, Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { useProfiles } from '#/account/ProfileProvider';
 import { useAddons } from '#/addons/AddonProvider';
 import { buildHomeCatalogRows } from '#/addons/catalogs/catalogRowService';
 import { migrateRowIds } from '#/addons/catalogs/catalogRows';
+import { hasKidSafeNames } from '#/addons/titles/kidSafe';
 import { withServerContinuePlaced } from '#/browse/home/homeFeed';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import {
@@ -27,7 +29,9 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 export function HomeRowOrderEditor() {
   const styles = useThemedStyles(themedStyles);
   const { settings, updateSettings } = useSettings();
-  const catalogs = buildHomeCatalogRows(useAddons((state) => state.addons));
+  const isKid = useProfiles((state) => state.isKidMode);
+  const installed = buildHomeCatalogRows(useAddons((state) => state.addons));
+  const catalogs = isKid ? installed.filter(hasKidSafeNames) : installed;
   const titles = {
     ...Object.fromEntries(catalogs.map(({ key, title }) => [key, title])),
     ...useMediaServerHomeRowLabels(),
