@@ -351,8 +351,14 @@ test('a reconfigured add-on keeps its new URL, though its manifest is the same',
   const { state, world, end } = start({ account: { addons: [addon('a')] } });
   await settle();
   const newAddress = 'https://a.test/new-key/manifest.json';
-  void state().installAddonWithOutcome(newAddress);
-  await settle();
+  const statuses: string[] = [];
+  for (const url of [addressOf('a').replace('a.test', 'A.test'), newAddress]) {
+    void state()
+      .installAddonWithOutcome(url)
+      .then(({ status }) => statuses.push(status));
+    await settle();
+  }
+  expect(statuses).toEqual(['unchanged', 'updated']);
   void state().pullAddons();
   await settle();
   expect([state().addons[0]?.manifestUrl, world.account.addons[0]?.manifestUrl]).toEqual([newAddress, newAddress]);

@@ -7,7 +7,7 @@ import { describeAddonFailure } from '../protocol/addonHttp';
 import { needsSetup } from '../protocol/addonProtocolHelpers';
 import { createAddonAccountSync } from './addonAccountSync';
 import type { AddonEdit } from './addonEdits';
-import { collapseDuplicateAddons, isCapabilityDisabled, withProfileSwitches } from './addonListOps';
+import { addonUrlKey, collapseDuplicateAddons, isCapabilityDisabled, withProfileSwitches } from './addonListOps';
 import { createAddonSeeding } from './addonSeeding';
 import {
   AccountChangedError,
@@ -121,10 +121,12 @@ export function createAddonStore(services: AddonStoreServices) {
 
   function putFetched(kind: 'install' | 'update', manifestUrl: string, manifest: AddonManifest): AddonInstallOutcome {
     const previous = installedFrom(manifestUrl) ?? service.getInstalledAddons().find(({ id }) => id === manifest.id);
+    // The new URL may contain another API key.
+    const hasNewUrl = previous !== undefined && addonUrlKey(previous.manifestUrl) !== addonUrlKey(manifestUrl);
     put(kind, manifestUrl, manifest);
     return {
       name: manifest.name || manifest.id,
-      status: addonChange(previous?.manifest, manifest),
+      status: hasNewUrl ? 'updated' : addonChange(previous?.manifest, manifest),
       from: previous?.manifest.version,
       to: manifest.version,
       ...(needsSetup(manifest) && { reason: needsSetupReason() }),
