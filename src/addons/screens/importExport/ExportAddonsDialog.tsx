@@ -60,7 +60,8 @@ export function ExportAddonsDialog({ visible, onClose }: ExportAddonsDialogProps
           {t(
             '{lengthCount, plural, one {{length} addon} other {{length} addons}}. Export to import on another device or compatible app.',
             { length: String(addons.length), lengthCount: addons.length },
-          )}
+          )}{' '}
+          {t('Some links may contain your personal keys, so only share them with people you trust.')}
         </Text>
       }
     >
