@@ -6,6 +6,8 @@ const DOUBLE_TAP_WIDTH = 40;
 const NEXT_PRESS_MS = 2000;
 /** Narrower than a double tap, since two seconds are enough to press the control beside the first one on purpose. */
 const NEXT_PRESS_WIDTH = 24;
+/** Buttons shrink while pressed, so at its edge, even a mouse that rests may leave the button. */
+const MOUSE_SLIP = 8;
 
 const controlOf = (target: Element | null) => target?.closest('button, input, [tabindex]') ?? null;
 
@@ -27,6 +29,16 @@ const hasChanged = () =>
   controlOf(document.elementFromPoint(last.x, last.y)) !== last.control || textOf(last.control) !== last.text;
 
 const mustIgnore = () => moved !== undefined || (isSecond && hasChanged());
+
+/**
+ * Whether the mouse was released beside the pressed control. In a view that can be dragged, such as a sheet, the browser
+ * clicks the control all the same, since the gesture has captured the mouse.
+ */
+function endsElsewhere({ target, clientX: x, clientY: y }: MouseEvent): boolean {
+  if (isFinger || Math.hypot(x - last.x, y - last.y) < MOUSE_SLIP) return false;
+  const control = controlOf(target as Element);
+  return !!control && !control.contains(document.elementFromPoint(x, y));
+}
 
 function stop(event: Event): void {
   event.preventDefault();
@@ -56,7 +68,7 @@ function onClick(event: MouseEvent): void {
   // Clicks by the keyboard or a screen reader are never ignored.
   if (event.detail === 0) return;
   // Checked again, since on a busy phone the first tap may change the page only after the second one has started.
-  isIgnored ||= mustIgnore();
+  isIgnored ||= mustIgnore() || endsElsewhere(event);
   // An ignored press doesn't count as the first tap of another double tap.
   if (!isIgnored || moved) last.at = event.timeStamp;
   if (isIgnored) stop(event);
