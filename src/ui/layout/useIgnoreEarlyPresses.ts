@@ -1,23 +1,20 @@
+import type { LegendListRef } from '@legendapp/list/react-native';
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 
-/** The most rows that fit into a window. */
-const MAX_VISIBLE_ROWS = 15;
-
-/** After a list's top rows moved, ignores presses for a moment: they may be meant for the row that was there. */
+/** After a list's visible rows moved, ignores presses for a moment: they may be meant for the row that was there. */
 export function useIgnoreEarlyPresses<Row>(
-  list: RefObject<{ getScrollableNode(): unknown } | null>,
+  list: RefObject<LegendListRef | null>,
   rows: readonly Row[],
   keyOf: (row: Row) => string,
   holdsPlace = false,
 ): void {
-  const lastKeys = useRef<readonly string[]>([]);
+  const lastRows = useRef(rows);
   useLayoutEffect(() => {
-    const keys = rows.slice(0, MAX_VISIBLE_ROWS).map(keyOf);
-    const haveMoved = lastKeys.current.some((key, index) => key !== keys[index]);
-    lastKeys.current = keys;
-    // The list may not be mounted if it has no rows.
-    const view = haveMoved && !holdsPlace && list.current?.getScrollableNode();
-    if (view) ignoreEarlyPresses(view);
+    const lastVisible = list.current?.getState().end ?? -1;
+    const isInPlace = (row: Row, index: number) => index in rows && keyOf(row) === keyOf(rows[index]!);
+    const haveMoved = !lastRows.current.slice(0, lastVisible + 1).every(isInPlace);
+    lastRows.current = rows;
+    if (haveMoved && !holdsPlace) ignoreEarlyPresses(list.current?.getScrollableNode());
   });
 }
