@@ -20,6 +20,7 @@ import {
   pressPlay,
   shownSeconds,
   sourceRow,
+  videoState,
 } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 import { hasBitmapSubtitle } from '../pages/videoPage';
@@ -88,6 +89,23 @@ test('the film and its subtitle stay visible while the timing is adjusted', asyn
     await page.keyboard.press('Escape');
     await expect(panel).toBeHidden();
   }
+});
+
+test('while the timing is adjusted, Space controls the film after a click, and the panel after Tab', async ({
+  page,
+  world,
+}) => {
+  await enterAsGuest(page);
+  await play(page, world, WITHOUT_TEXT);
+  await pauseAt(page, 18);
+  await pressControl(page, 'Subtitles');
+  await radio(page, 'Timing').click();
+  await button(page, 'Reset').click();
+  await page.keyboard.press('Space');
+  await expect.poll(async () => (await videoState(page)).paused).toBe(false);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Space');
+  await expect(page.getByRole('dialog').getByRole('status')).toHaveText('+0.1s');
 });
 
 test('a bitmap subtitle switches to the engine that can render it, at the same position', async ({ page, world }) => {

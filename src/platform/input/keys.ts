@@ -29,9 +29,9 @@ export function onKey(listener: (key: string) => void): Unsubscribe {
 /**
  * Calls `listener` before the focused control gets the key. If it returns `true`, the control doesn't get the key.
  * Space still presses a button that was reached by Tab, but not one that has the focus because it was clicked. Key
- * repeat of Space and letters is ignored.
+ * repeat of Space and letters is ignored. `tabbed` tells whether Tab was pressed since the last click.
  */
-export function onShortcut(listener: (key: string) => boolean): Unsubscribe {
+export function onShortcut(listener: (key: string, tabbed: boolean) => boolean): Unsubscribe {
   const ends = new AbortController();
   const options = { capture: true, signal: ends.signal };
   let tabbed = false;
@@ -42,7 +42,7 @@ export function onShortcut(listener: (key: string) => boolean): Unsubscribe {
     if (key === 'Tab') tabbed = true;
     const isOnButton = target instanceof HTMLElement && target.matches('button, [role=button]');
     if ((event.repeat && key.length === 1) || (key === ' ' && tabbed && isOnButton)) return;
-    if (!listener(key)) return;
+    if (!listener(key, tabbed)) return;
     event.preventDefault();
     event.stopPropagation();
     // Prevents a click: buttons are clicked when Space is released, if they still have the focus.

@@ -84,9 +84,12 @@ export function useControls(playback: Playback) {
         else if (name === 'seekbackward' || name === 'seekforward') transport.seekBy(MEDIA_KEY_SECONDS[name]);
         else if ((name === 'play') !== isRunning(playback.store.getState())) transport.togglePlay();
       }),
-      onShortcut((key) => {
+      onShortcut((key, tabbed) => {
         if (key === 'Tab' || key === 'Enter') showControls();
-        const isTaken = !hasOpenOverlay() && !hasFailed() && !areControlsCovered();
+        // Shortcuts also replay a sentence while its timing is adjusted. After Tab, the keys belong to the panel.
+        const { panel, subtitleView } = controls.getState();
+        const isTiming = panel === 'subtitles' && subtitleView === 'timing' && !tabbed;
+        const isTaken = (isTiming || !hasOpenOverlay()) && !hasFailed() && !areControlsCovered();
         const shortcut = isTaken ? shortcuts[key] : undefined;
         if (shortcut && controls.getState().visibility === 'shown') showControls();
         shortcut?.();
