@@ -12,8 +12,8 @@ export function mountRoot(Root: ComponentType): void {
   const app = <Root />;
   render = () => root.render(app);
   render();
-  // Fails in a browser that blocks autoplay.
-  whenIdle(() => void playEmptyStream().catch(() => {}));
+  // Only Chromium needs the stream, and only Chromium has `userAgentData`. A Firefox that blocks autoplay would say so.
+  if ('userAgentData' in navigator) whenIdle(() => void playEmptyStream().catch(() => {}));
 }
 
 /**
