@@ -2,6 +2,7 @@
 import './platform/launchLink';
 import { openStore } from './platform/storage/store';
 import { showNotice } from './platform/storage/tabLock';
+import { leaveEmptyLocalhost } from './platform/storage/usualAddress';
 
 /** Chrome has all of these since version 120, Firefox since 132 and Safari since 17.4. */
 const isBrowserNewEnough =
@@ -9,6 +10,7 @@ const isBrowserNewEnough =
 
 /** A top-level `await` would be a syntax error in browsers from before 2021, which would then show an empty page. */
 async function start(): Promise<void> {
+  await leaveEmptyLocalhost().catch(() => {});
   // Modules of the app read the store while they load, so it must be open before the first of them.
   const store = openStore();
   await import('./app/libraries');

@@ -7,6 +7,8 @@ import { settingsFor } from '../../samples/addresses';
 import { startServices } from '../../scripts/services.mjs';
 import { type OwnCompanion, startCompanion } from '../hosts/ownCompanion';
 import { expect, test } from '../kinzo';
+import { enterAsGuest } from '../pages/enter';
+import { button } from '../pages/locators';
 
 test("the first screen uses the app's font, and a shared link is removed from the URL", async ({ page, baseURL }) => {
   await page.goto('/party/ABC123');
@@ -15,6 +17,19 @@ test("the first screen uses the app's font, and a shared link is removed from th
   const fonts = () => page.evaluate(() => [...document.fonts].map(({ family, status }) => `${family} ${status}`));
   await expect.poll(fonts).toContain('Figtree loaded');
   await expect(page).toHaveURL(`${baseURL}/`);
+});
+
+test('"localhost" leads to the data at 127.0.0.1, unless it has data of its own', async ({ page, world }) => {
+  const localhost = world.app.replace('127.0.0.1', 'localhost');
+  await enterAsGuest(page);
+  await page.goto(`${localhost}/add/ABCD-2345`);
+  await expect(page.getByText('Friends need a Kinzo account.')).toBeVisible();
+  await expect(page).toHaveURL(`${world.app}/`);
+  await page.goto(`${localhost}/dev.html?page=device`);
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
+  await page.goto(localhost);
+  await expect(button(page, 'Continue without account')).toBeVisible();
+  await expect(page).toHaveURL(`${localhost}/`);
 });
 
 test('an old browser says which ones are new enough', async ({ page }) => {
