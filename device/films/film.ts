@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { tryDecode } from 'hono/utils/url';
 import { findProgram } from '../../server/findProgram.mjs';
 import { Cookies } from '../cookies';
-import { headersForOtherHost } from '../externalHttp';
+import { type ExternalResponse, headersForOtherHost } from '../externalHttp';
 import { Playlists, withPlaylistMark } from './playlists/playlists';
 import { TrafficMeter } from './traffic';
 import type { WholeFile } from './wholeFile';
@@ -13,6 +13,8 @@ import type { FilmContents, FilmRequest } from './wire';
 const PROGRAM_PATH = '/film/own/';
 /** Maximum number of paths in `named`, since live playlists keep adding new ones. */
 const MAX_NAMED = 300_000;
+/** How hosts respond to an expired link, besides sending a page with status 200. */
+const EXPIRED_STATUSES = new Set([301, 302, 303, 307, 308, 401, 403, 404, 410]);
 
 const PER_REQUEST_HEADERS = /^(range|accept-encoding|connection|content-length)$/i;
 
@@ -65,8 +67,11 @@ export class Film {
   /** Total duration of failed retries for subtitle segments, since one was last loaded. */
   lostSubtitlesMs = 0;
   readonly cookies = new Cookies();
-  /** Paths of the film itself: of its URL, and of where that redirects. */
-  private readonly ownPaths = new Set<string>();
+  /**
+   * Paths of the film itself: of its URL, and of where that redirects. The value is whether the film has loaded from
+   * there since the redirect.
+   */
+  private readonly ownPaths = new Map<string, boolean>();
   /** The hosts that get all headers. */
   private readonly trusted = new Set<string>();
   private readonly sharesHeaders: boolean;
@@ -104,7 +109,7 @@ export class Film {
       this.source.username = '';
       this.source.password = '';
     }
-    this.ownPaths.add(this.path);
+    this.ownPaths.set(this.path, false);
   }
 
   /** Whether the film is known to end, unlike a live channel. */
@@ -199,7 +204,25 @@ export class Film {
 
   /** `address` is where the film's own URL redirects. */
   addRedirect(address: string): void {
-    this.ownPaths.add(this.pathOf(address));
+    this.ownPaths.set(this.pathOf(address), false);
+  }
+
+  /** The film has loaded from `address`. */
+  noteLoaded(address: string): void {
+    this.hasBegun = true;
+    const path = this.pathOf(address);
+    if (path !== this.path) this.ownPaths.set(path, true);
+  }
+
+  /**
+   * Whether a link to which the film's URL has redirected no longer works. That URL may redirect to a new one now. False
+   * for a link that has never worked, so that a dead film isn't requested forever.
+   */
+  hasExpired(address: string, { status, headers }: ExternalResponse): boolean {
+    // Some hosts call a film or playlist a page, too.
+    const isPage = (type = '') => /^text\/html/i.test(type);
+    const isReplaced = status < 300 && isPage(headers['content-type']) && !isPage(this.traffic.contentType);
+    return this.ownPaths.get(this.pathOf(address)) === true && (isReplaced || EXPIRED_STATUSES.has(status));
   }
 
   closeIdle(): void {

@@ -1,7 +1,7 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readFile, symlink, writeFile } from 'node:fs/promises';
-import type { IncomingMessage } from 'node:http';
+import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -422,6 +422,56 @@ test.each([
   await (await fetch(address)).text();
   const traffic = await askFilm(address, 'traffic');
   expect((await traffic.json()) as FilmTraffic).toMatchObject(expected);
+});
+
+test.each<[string, number, OutgoingHttpHeaders]>([
+  ['an error', 403, {}],
+  ['a page', 200, { 'content-type': 'text/html' }],
+  ['a redirect to a page', 302, { location: '/page' }],
+])('a film continues from a new link once its host answers the old one with %s', async (_, status, headers) => {
+  const asked: string[] = [];
+  let valid = 1;
+  let newest = 1;
+  const host = await startHost(({ url = '', headers: { range = '' } }, response) => {
+    asked.push(url);
+    const start = Number(/\d+/.exec(range)?.[0]);
+    if (url === '/film.mp4') response.writeHead(302, { location: `/${newest}` }).end();
+    else if (url !== `/${valid}`) response.writeHead(url === '/page' ? 404 : status, headers).end('Expired');
+    else
+      response
+        .writeHead(206, { 'content-range': `bytes ${start}-9/10`, 'content-length': 10 - start })
+        .end('0123456789'.slice(start));
+  });
+  // Browsers request later ranges from the redirect's target.
+  let address = await openFilm(`${host}/film.mp4`);
+  const read = async (range: string) => {
+    const response = await fetch(address, { headers: { range } });
+    address = response.url;
+    return response.text();
+  };
+  expect(await read('bytes=0-')).toBe('0123456789');
+  valid = newest = 2;
+  expect(await read('bytes=4-')).toBe('456789');
+  valid = 3;
+  asked.length = 0;
+  expect(await read('bytes=8-')).not.toBe('89');
+  expect(asked.slice(0, 3), 'a dead link is tried once more').toEqual(['/2', '/film.mp4', '/2']);
+  expect(asked.length).toBeLessThan(5);
+});
+
+test('a dead film whose URL has a hash is requested once, and a playlist sent as a page keeps its link', async () => {
+  const asked: string[] = [];
+  const host = await startHost(({ url = '' }, response) => {
+    asked.push(url);
+    if (url === '/channel') response.writeHead(302, { location: '/link' }).end();
+    else if (url === '/link') response.writeHead(200, { 'content-type': 'text/html' }).end('#EXTM3U');
+    else response.writeHead(asked.length > 1 ? 403 : 200, { 'content-length': 4 }).end('film');
+  });
+  const film = await openFilm(`${host}/film#.mp4`);
+  expect([(await fetch(film)).status, (await fetch(film)).status]).toEqual([200, 403]);
+  const { url } = await fetch(await openFilm(`${host}/channel`, {}, { isPlaylist: true }));
+  await fetch(url);
+  expect(asked).toEqual(['/film', '/film', '/channel', '/link', '/link']);
 });
 
 test.each([

@@ -58,9 +58,16 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     if (!request.signal.aborted) note({ cause: reason, message });
     return refuse(502);
   };
+  const redirectTo = (path: string) =>
+    new Response(null, { status: 302, headers: { location: mark ? withPlaylistMark(path, mark) : path } });
   const response = await requestRange(film, request).catch(toWholeFileFailure);
   if (response instanceof Error) return lost(response);
   const { status, headers, body: raw } = response;
+  // Players request later ranges from the redirect's target, which may expire during a long pause.
+  if (film.hasExpired(address, response)) {
+    raw.destroy();
+    return redirectTo(film.path);
+  }
   if (status >= 300 && status < 400 && headers.location) {
     raw.destroy();
     const next = URL.canParse(headers.location, address) ? new URL(headers.location, address) : null;
@@ -72,8 +79,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     }
     if (isFilm) film.addRedirect(next.href);
     // The player follows the redirect itself, and so resolves a playlist's relative URLs against the final one.
-    const path = film.allow(next.href);
-    return new Response(null, { status: 302, headers: { location: mark ? withPlaylistMark(path, mark) : path } });
+    return redirectTo(film.allow(next.href));
   }
   film.redirects = 0;
   if (isFilm && headers['content-type']) film.traffic.contentType = headers['content-type'];
@@ -90,7 +96,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   }
   film.traffic.succeed(address);
   if (isSubtitle) film.lostSubtitlesMs = 0;
-  if (isFilm) film.hasBegun = true;
+  if (isFilm) film.noteLoaded(address);
   if (isFilm && headers['content-length']) film.traffic.hasLength = true;
   // A web page in place of a film could otherwise run scripts in Kinzo's origin if somebody opened it.
   const guarded = { 'cache-control': 'no-store', 'content-security-policy': 'sandbox' };
@@ -212,7 +218,11 @@ async function* streamBody(
         break;
       }
       if (next instanceof Error) failure = next;
-      else next.body.destroy();
+      else {
+        next.body.destroy();
+        // The player's next request gets a new link. Earlier, the host may still count the lost connection.
+        if (retries === MAX_RETRIES && film.hasExpired(request.address, next)) throw failure;
+      }
     }
   }
 }

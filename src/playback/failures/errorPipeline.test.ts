@@ -261,6 +261,22 @@ describe('a film that stops', () => {
     expect(world.reports.at(-1)?.context).toContain('recover=link_refresh refresh=failed');
   });
 
+  test('by an expired link without a replacement is reopened, but not again right after that', async () => {
+    const { world, pass, state } = await running();
+    const expire = async () => {
+      const { length } = world.opened;
+      world.host = () => (world.opened.length > length ? 'plays' : statusFailure(403));
+      await pass(5);
+      return [world.opened.length - length, state().error?.code];
+    };
+    expect(await expire()).toEqual([1, undefined]);
+    await pass(60);
+    expect([await expire(), await expire()]).toEqual([
+      [1, undefined],
+      [0, 'http'],
+    ]);
+  });
+
   test('by a web page sent instead resumes with a fresh link, or when the page is gone', async () => {
     const { world, pass, state } = await running();
     const page = { errorCode: 'ERROR_CODE_PARSING_CONTAINER_UNSUPPORTED', errorString: '', contentType: 'text/html' };

@@ -1,4 +1,4 @@
-import { MAX_RETRY_GAP_MS, MAX_STUCK_GAP_MS, RETRY_MS, STALLED_AFTER_MS, STUCK_MS } from './waits';
+import { MAX_RETRY_GAP_MS, MAX_STUCK_GAP_MS, MIN_LINK_LIFE_MS, RETRY_MS, STALLED_AFTER_MS, STUCK_MS } from './waits';
 
 export type RecoveryReason = 'stuck_reconnect' | 'offline_wait' | 'link_refresh';
 /**
@@ -67,6 +67,8 @@ export class PlaybackWatchdog {
   private lastMoveAt = 0;
   private tries = 0;
   private isReplaced = false;
+  /** When the old URL was last reopened for lack of a fresh link. */
+  private lastRenewalAt = Number.NEGATIVE_INFINITY;
   /** Reason for the current recovery, null once the film plays. */
   private pending: RecoveryReason | null = null;
 
@@ -135,9 +137,15 @@ export class PlaybackWatchdog {
     return this.pending && this.view !== 'givenUp' ? this.attempt(snapshot) : NONE;
   }
 
-  /** Gives up, or reopens a URL that may work again: that of a live channel, or of a film replaced by a login page. */
+  /**
+   * Gives up, or reopens a URL that may work again: that of a live channel, or of a film replaced by a login page. Any
+   * other URL may itself lead to new links, such as those of an HLS playlist. If these fail too soon, it is given up.
+   */
   refreshFailed({ now, live }: WatchdogSnapshot): WatchdogAction {
-    if (live || this.isReplaced) return this.reopen(now);
+    if (live || this.isReplaced || now - this.lastRenewalAt > MIN_LINK_LIFE_MS) {
+      this.lastRenewalAt = now;
+      return this.reopen(now);
+    }
     this.view = 'givenUp';
     this.pending = null;
     return GIVE_UP;

@@ -23,5 +23,7 @@ export const MAX_STUCK_GAP_MS = 60_000;
  */
 export const RETRY_MS = 2000;
 export const MAX_RETRY_GAP_MS = 10_000;
+/** Links that expire last longer than this. If one fails sooner, the file is missing, and reopening it doesn't help. */
+export const MIN_LINK_LIFE_MS = 60_000;
 /** After reconnecting for this long, the viewer is offered other sources. */
 export const OFFER_OTHER_SOURCES_AFTER_MS = 20_000;
