@@ -474,6 +474,16 @@ test('a dead film whose URL has a hash is requested once, and a playlist sent as
   expect(asked).toEqual(['/film', '/film', '/channel', '/link', '/link']);
 });
 
+test('a web page in place of a segment counts as missing, though hosts may label real segments as pages', async () => {
+  const host = await startHost(({ url }, response) => {
+    if (url === '/film.m3u8') return void response.end('#EXTM3U\n#EXTINF:4,\n/1.ts\n#EXTINF:4,\n/2.ts\n');
+    response.setHeader('content-type', 'text/html').end(url === '/1.ts' ? 'G@\0<html>' : '\n<!DOCTYPE html>Expired');
+  });
+  const playlist = await (await fetch(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true }))).text();
+  const responses = await Promise.all((playlist.match(/^\/film.*$/gm) ?? []).map((path) => fetch(origin + path)));
+  expect(responses.map(({ status }) => status)).toEqual([200, 404]);
+});
+
 test.each([
   ['subtitle', 404, 0, [200, 200, 200, 200, 200, 200]],
   ['subtitle', 500, 0, [500, 200, 500, 200, 500, 200]],

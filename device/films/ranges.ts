@@ -18,6 +18,7 @@ const PEEK_MS = 5000;
 /** How many bytes `returnsSameStart` compares: enough to see that a live channel has moved on. */
 const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
+const PAGE_HEAD_BYTES = 64;
 /** Status sent to the player if the host returns a media file instead of a playlist, or the other way round. */
 const WRONG_KIND = 415;
 /**
@@ -62,12 +63,14 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     new Response(null, { status: 302, headers: { location: mark ? withPlaylistMark(path, mark) : path } });
   const response = await requestRange(film, request).catch(toWholeFileFailure);
   if (response instanceof Error) return lost(response);
-  const { status, headers, body: raw } = response;
+  const { headers, body: raw } = response;
   // Players request later ranges from the redirect's target, which may expire during a long pause.
   if (film.hasExpired(address, response)) {
     raw.destroy();
     return redirectTo(film.path);
   }
+  // Otherwise, the player would take the page for a damaged segment, and the film for one that it can't decode.
+  const status = !isFilm && (await isWebPage(response, request.signal)) ? 404 : response.status;
   if (status >= 300 && status < 400 && headers.location) {
     raw.destroy();
     const next = URL.canParse(headers.location, address) ? new URL(headers.location, address) : null;
@@ -89,7 +92,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     return emptySubtitle();
   }
   if (status >= 400) {
-    const refusal = await describeRefusal(response);
+    const refusal = await describeRefusal({ ...response, status });
     // Players probe for the end of a film, where status 416 is normal and no failure.
     if (status !== 416 || !request.range || request.range.startsWith('bytes=0-')) note(refusal);
     return refuse(status);
@@ -225,6 +228,13 @@ async function* streamBody(
       }
     }
   }
+}
+
+/** Whether the host has sent a web page. Checks the beginning, too, since some hosts label all files as one. */
+async function isWebPage({ status, headers, body }: ExternalResponse, signal: AbortSignal): Promise<boolean> {
+  if (status >= 300 || !/^text\/html/i.test(headers['content-type'] ?? '')) return false;
+  const head = await peek(body, PAGE_HEAD_BYTES, withTimeout(signal, PEEK_MS));
+  return /^\s*<(!doctype|html|head|script)/i.test(head.toString());
 }
 
 async function describeRefusal({ status, headers, body }: ExternalResponse): Promise<Partial<FilmFailure>> {
