@@ -1,6 +1,6 @@
 import type { Unsubscribe } from '#/platform/subscription';
 import { markTabStops, moveInGroup, tabStopsOf } from './focusGroups';
-import { scrollByKey } from './keyScrolling';
+import { scrollByKey, scrollByWheel } from './keyScrolling';
 import { closestScrollable } from './lists';
 
 interface Hold {
@@ -65,6 +65,7 @@ function onKeyDown(event: KeyboardEvent): void {
 
 if (typeof document !== 'undefined') {
   document.addEventListener('keydown', onKeyDown);
+  document.addEventListener('wheel', (event) => holds[0] || scrollByWheel(event), { passive: true });
   document.addEventListener('keyup', (event) => pressCombobox(event, event.target as Element));
   document.addEventListener('focusin', ({ target }) => {
     lastFocused = target as Element;

@@ -1,3 +1,4 @@
+import { prefersReducedMotion } from '../device/motion';
 import { closestScrollable, isScrollable } from './lists';
 
 const LINE = 48;
@@ -9,7 +10,7 @@ const USES_ALL_KEYS = 'input, textarea, select, [contenteditable=true], [role=sl
 function mainScroller(surface: Element): Element | undefined {
   const area = ({ clientWidth, clientHeight }: Element) => clientWidth * clientHeight;
   const all = [...surface.querySelectorAll('div:not([inert] *)')]
-    .filter(isScrollable)
+    .filter((list) => isScrollable(list) && list.checkVisibility({ visibilityProperty: true }))
     .sort((a, b) => area(b) - area(a));
   return all.find((scroller) => scroller.matches(':hover')) ?? all[0];
 }
@@ -29,7 +30,37 @@ export function scrollByKey({ key, shiftKey, repeat }: KeyboardEvent, from: Elem
   const top =
     (lines ?? 0) * LINE + (pages ?? 0) * PAGE_SHARE * scroller.clientHeight + (ends ?? 0) * scroller.scrollHeight;
   // No smooth scrolling during key repeat: each repeat would restart it, so that the list hardly moved.
-  const glides = pages && !repeat && !matchMedia('(prefers-reduced-motion: reduce)').matches;
+  const glides = pages && !repeat && !prefersReducedMotion();
   scroller.scrollBy({ top, behavior: glides ? 'smooth' : 'instant' });
   return true;
+}
+
+/** The list that the wheel scrolls, how far it still has to scroll, and its next animation frame. */
+let gliding: Element | undefined;
+let rest = 0;
+let frame = 0;
+
+/** Eases like the browser's own scrolling. A smooth `scrollBy` would start anew with each notch of the wheel. */
+function glide(): void {
+  // Fractions of a pixel, which touchpads send, stay in `rest` until they add up.
+  const step = Math.trunc(prefersReducedMotion() ? rest : rest / 4) || Math.trunc(rest);
+  const start = gliding?.scrollTop;
+  gliding?.scrollBy(0, step);
+  // At its end, the list must be ready to turn back at once.
+  rest = step && gliding?.scrollTop === start ? 0 : rest - step;
+  frame = step && requestAnimationFrame(glide);
+}
+
+/**
+ * Browsers only scroll a list by wheel while the mouse is on it. Elsewhere, such as on a heading or the tab bar, the
+ * wheel scrolls the screen's main list.
+ */
+export function scrollByWheel({ ctrlKey, shiftKey, deltaX, deltaY, target }: WheelEvent): void {
+  // Ctrl zooms, and Shift scrolls sideways. A sideways swipe on a touchpad is never quite level.
+  const isVertical = !ctrlKey && !shiftKey && Math.abs(deltaX) <= Math.abs(deltaY);
+  if (!isVertical || closestScrollable(target)) return;
+  const list = mainScroller(document.body);
+  rest = deltaY + (list === gliding ? rest : 0);
+  gliding = list;
+  if (!frame) frame = requestAnimationFrame(glide);
 }

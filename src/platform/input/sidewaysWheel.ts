@@ -4,8 +4,11 @@ import { isRightToLeft } from '../device/locales';
 export function scrollSidewaysByWheel(view: unknown): (() => void) | undefined {
   const element = view as HTMLElement | null;
   if (!element) return undefined;
-  const turn = ({ deltaX, deltaY }: WheelEvent) => {
+  const turn = (event: WheelEvent) => {
+    const { deltaX, deltaY } = event;
     if (deltaX === 0) element.scrollLeft += isRightToLeft() ? -deltaY : deltaY;
+    // Otherwise the screen's list would scroll, too.
+    if (element.scrollWidth > element.clientWidth) event.stopPropagation();
   };
   element.addEventListener('wheel', turn, { passive: true });
   return () => element.removeEventListener('wheel', turn);
