@@ -5,7 +5,7 @@ import { heading } from '../pages/locators';
 // Without motion, since rows and results still move while they appear.
 test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false, contextOptions: { reducedMotion: 'reduce' } });
 
-test('the wheel scrolls Home from the tab bar', async ({ page }) => {
+test('the wheel scrolls Home from the tab bar, and Escape returns to the same place', async ({ page }) => {
   await enterAsGuest(page);
   const next = heading(page, 'Popular TV Shows');
   await expect(next).toBeVisible();
@@ -14,4 +14,11 @@ test('the wheel scrolls Home from the tab bar', async ({ page }) => {
   await page.getByRole('tab', { name: 'Home' }).hover();
   await page.mouse.wheel(0, distance);
   await expect.poll(async () => Math.abs((await top()) - 600)).toBeLessThan(5);
+  const scrolledTo = await top();
+  // A card that is only partly visible.
+  await page.mouse.click(100, 700);
+  await expect(page.getByTestId('title-play-button')).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(page.getByTestId('title-play-button')).toBeHidden();
+  expect(await top()).toBe(scrolledTo);
 });

@@ -23,6 +23,9 @@ const holds: Hold[] = [];
 /** Tab continues from here after the focused control was disabled, which moves the focus to the body. */
 let lastFocused: Element | undefined;
 
+/** Whether the last focused control showed its focus, as browsers do for keyboard users. */
+let showsFocus = true;
+
 /** Keeps Tab inside a surface. Returns false if the browser's default already moves to the right control. */
 function wrapTab(surface: HTMLElement, focused: Element, isBackwards: boolean): boolean {
   const ahead = isBackwards ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
@@ -69,6 +72,7 @@ if (typeof document !== 'undefined') {
   document.addEventListener('keyup', (event) => pressCombobox(event, event.target as Element));
   document.addEventListener('focusin', ({ target }) => {
     lastFocused = target as Element;
+    showsFocus = isFocusVisible(target);
   });
 }
 
@@ -89,7 +93,8 @@ function isPartlyVisible(control: Element, list: Element): boolean {
  * users it is scrolled back until their next input.
  */
 function returnFocus(control: HTMLElement): void {
-  control.focus({ preventScroll: true });
+  // Otherwise browsers would take whoever presses Escape for a keyboard user.
+  control.focus({ preventScroll: true, focusVisible: showsFocus });
   const list = control.matches(':focus-visible') && closestScrollable(control);
   const content = list && isPartlyVisible(control, list) && list.firstElementChild;
   if (!content) return;
