@@ -1,6 +1,6 @@
 import { expect, test } from '../kinzo';
 import { enterAsGuest } from '../pages/enter';
-import { heading } from '../pages/locators';
+import { heading, openTab, press } from '../pages/locators';
 
 // Without motion, since rows and results still move while they appear.
 test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false, contextOptions: { reducedMotion: 'reduce' } });
@@ -21,4 +21,26 @@ test('the wheel scrolls Home from the tab bar, and Escape returns to the same pl
   await page.keyboard.press('Escape');
   await expect(page.getByTestId('title-play-button')).toBeHidden();
   expect(await top()).toBe(scrolledTo);
+});
+
+test('after Enter, a search can be scrolled and replaced', async ({ page }) => {
+  await enterAsGuest(page);
+  await openTab(page, 'Discover');
+  await press(page, 'Search movies & shows...');
+  await page.keyboard.type('the');
+  const results = page.getByRole('button', { description: /^rated/ }).filter({ visible: true });
+  await page.keyboard.press('Enter');
+  await expect(results.nth(12)).toBeVisible();
+  const top = async () => (await results.first().boundingBox())?.y ?? -1;
+  for (const key of ['ArrowDown', 'PageDown']) {
+    // The results may still be loading.
+    await expect(async () => {
+      const start = await top();
+      await page.keyboard.press(key);
+      await expect.poll(top, { timeout: 2000 }).toBeLessThan(start);
+    }).toPass();
+  }
+  await page.keyboard.press('ControlOrMeta+A');
+  await page.keyboard.type('static');
+  await expect(page.getByRole('searchbox')).toHaveValue('static');
 });

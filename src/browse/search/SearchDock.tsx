@@ -3,6 +3,7 @@ import { Pressable, TextInput, View } from 'react-native';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
+import { hasFinePointer } from '#/platform/input/pointer';
 import { transition } from '#/platform/views/transitions';
 import { INVISIBLE, NO_FOCUS_OUTLINE, NO_HOVER_EFFECT } from '#/platform/views/viewStyles';
 import { RoundButton } from '#/ui/form/RoundButton';
@@ -48,6 +49,8 @@ function SearchField({ search, onLeftEmpty, ref }: SearchFieldProps) {
       onSubmitEditing={search.submit}
       onBlur={() => search.store.getState().text === '' && onLeftEmpty()}
       returnKeyType="search"
+      // On a phone, this closes the keyboard. At a computer, the text can be replaced at once.
+      submitBehavior={hasFinePointer() ? 'submit' : 'blurAndSubmit'}
       autoCorrect={false}
       autoCapitalize="none"
       style={styles.field}

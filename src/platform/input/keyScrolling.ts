@@ -23,7 +23,9 @@ export function scrollByKey({ key, shiftKey, repeat }: KeyboardEvent, from: Elem
   const lines = { ArrowDown: 1, ArrowUp: -1 }[key];
   const pages = { PageDown: 1, PageUp: -1, ' ': shiftKey ? -1 : 1 }[key];
   const ends = { End: 1, Home: -1 }[key];
-  if (!(lines || pages || ends) || from.matches(USES_ALL_KEYS) || closestScrollable(from)) return false;
+  // The search field keeps the focus while its results are shown, and has no use for keys that move up or down.
+  const isFree = /^(Page|Arrow)/.test(key) && from.matches('[role=searchbox]');
+  if (!(lines || pages || ends) || (from.matches(USES_ALL_KEYS) && !isFree) || closestScrollable(from)) return false;
   if (key === ' ' && from.matches('button, [role]:not([role=dialog], [role=group])')) return false;
   const scroller = mainScroller(surface);
   if (!scroller) return false;
