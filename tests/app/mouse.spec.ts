@@ -23,7 +23,9 @@ test('the wheel scrolls Home from the tab bar, and Escape returns to the same pl
   expect(await top()).toBe(scrolledTo);
 });
 
-test('after Enter, a search can be scrolled and replaced', async ({ page }) => {
+test('after Enter, a search can be scrolled and replaced, and a click elsewhere ends the selection', async ({
+  page,
+}) => {
   await enterAsGuest(page);
   await openTab(page, 'Discover');
   await press(page, 'Search movies & shows...');
@@ -43,4 +45,7 @@ test('after Enter, a search can be scrolled and replaced', async ({ page }) => {
   await page.keyboard.press('ControlOrMeta+A');
   await page.keyboard.type('static');
   await expect(page.getByRole('searchbox')).toHaveValue('static');
+  await page.keyboard.press('ControlOrMeta+A');
+  await heading(page, 'Discover').click();
+  expect(await page.evaluate(() => String(getSelection()))).toBe('');
 });

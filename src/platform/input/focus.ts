@@ -1,7 +1,7 @@
 import type { Unsubscribe } from '#/platform/subscription';
 import { markTabStops, moveInGroup, tabStopsOf } from './focusGroups';
 import { scrollByKey, scrollByWheel } from './keyScrolling';
-import { closestScrollable } from './lists';
+import { closestScrollable, isScrollable } from './lists';
 
 interface Hold {
   surface: HTMLElement;
@@ -66,9 +66,21 @@ function onKeyDown(event: KeyboardEvent): void {
   if (isUsed) event.preventDefault();
 }
 
+/**
+ * Ends the selection on a press, which browsers only do if the pressed element can be selected. Shift extends it, and on
+ * a Mac, Ctrl opens its menu.
+ */
+function endSelection({ button, shiftKey, ctrlKey, defaultPrevented, target, offsetX }: MouseEvent): void {
+  const pressed = target as Element;
+  // The focused text field keeps the focus, but would lose its caret.
+  const isOnScrollBar = isScrollable(pressed) && offsetX >= pressed.clientWidth;
+  if (button === 0 && !shiftKey && !ctrlKey && !defaultPrevented && !isOnScrollBar) getSelection()?.empty();
+}
+
 if (typeof document !== 'undefined') {
   document.addEventListener('keydown', onKeyDown);
   document.addEventListener('wheel', (event) => holds[0] || scrollByWheel(event), { passive: true });
+  document.addEventListener('mousedown', endSelection);
   document.addEventListener('keyup', (event) => pressCombobox(event, event.target as Element));
   document.addEventListener('focusin', ({ target }) => {
     lastFocused = target as Element;
