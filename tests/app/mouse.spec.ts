@@ -1,6 +1,7 @@
 import { expect, test } from '../kinzo';
 import { enterAsGuest } from '../pages/enter';
-import { heading, openTab, press } from '../pages/locators';
+import { button, heading, openTab, press } from '../pages/locators';
+import { openTitle } from '../pages/playerPage';
 
 // Without motion, since rows and results still move while they appear.
 test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false, contextOptions: { reducedMotion: 'reduce' } });
@@ -48,4 +49,18 @@ test('after Enter, a search can be scrolled and replaced, and a click elsewhere 
   await page.keyboard.press('ControlOrMeta+A');
   await heading(page, 'Discover').click();
   expect(await page.evaluate(() => String(getSelection()))).toBe('');
+});
+
+test('a press on a sheet is taken back by releasing the mouse elsewhere', async ({ page }) => {
+  await enterAsGuest(page);
+  await openTitle(page, 'Static Bloom');
+  await press(page, 'More title actions');
+  const row = button(page, 'Mark as watched');
+  await row.hover();
+  await page.mouse.down();
+  await page.mouse.move(100, 400, { steps: 3 });
+  await page.mouse.up();
+  await row.click();
+  await press(page, 'More title actions');
+  await expect(button(page, 'Mark as unwatched')).toBeVisible();
 });
