@@ -63,6 +63,7 @@ type Maybe<Value> = Value | null | undefined;
 
 /** What is playing. The session itself detects changes of the stream, engine, title and settings. */
 export interface TrackInput {
+  /** `infoHash` is also set for ordinary links to a torrent's file, such as those of debrid services. */
   stream: { url: string; headers?: Maybe<Record<string, string>>; infoHash?: Maybe<string>; fileIdx?: Maybe<number> };
   engine: 'exo' | 'mpv';
   settings: TrackSettings;

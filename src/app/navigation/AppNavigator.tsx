@@ -103,7 +103,8 @@ function useRedirectOnLoss(hasSession: boolean): void {
 
 /**
  * Checks the session when the app becomes active, since another device may have ended it. Doesn't interrupt a film: a
- * session that ended meanwhile is noticed when the player closes.
+ * session that ended meanwhile is noticed when the player closes. Opening another screen triggers no check, since the
+ * sign-in form would replace the screen that the user has just opened.
  */
 function useSessionChecks(): void {
   const auth = useAuthStore();
