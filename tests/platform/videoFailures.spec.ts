@@ -93,6 +93,20 @@ test('missing video is reported even if the subtitles have the same path', async
   await reported(player, 'onError', '"httpStatus":404');
 });
 
+test('a film that fails after a seek to a damaged segment keeps its position', async ({ player, oddFilms }) => {
+  // Leaves time for progress events between the failure and its report.
+  await player.route(/\/contents$/, (route) => void setTimeout(() => route.continue(), 1500));
+  // Never arrives, so that the damaged segment is only loaded after the seek.
+  await player.route(/first-half1\.ts/, () => {});
+  await player.route(/first-half2\.ts/, (route) => route.fulfill({ body: 'Expired' }));
+  await open(player, oddFilms, 'exo', 'films/first-half.m3u8');
+  await expectPlayingAfter(player);
+  await seek(player, 25);
+  await reported(player, 'onError', 'ERROR_CODE_DECODING_FAILED');
+  expect((await reported(player, 'onProgress')).payload.currentTime).toBeGreaterThan(20);
+  await player.unrouteAll();
+});
+
 test('a film waits when its host stops sending, and reports this', async ({ player, films }) => {
   await open(player, films, 'exo', 'silent/film.mp4');
   await expectPlayingAfter(player);

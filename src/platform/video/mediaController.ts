@@ -152,6 +152,8 @@ export function createMediaController(
 
   function reportProgress(): void {
     if (!state.film || state.isOver) return;
+    // After a seek to a damaged segment, Shaka Player empties the element, and so loses the position, before it fails.
+    if (isPlaying() && element.readyState === HTMLMediaElement.HAVE_NOTHING) return;
     growDuration();
     const { bytes, rate, firstByteMs, lastByteAgoMs } = state.film.traffic;
     // Before the source has loaded, a progress event means that data has arrived. The app uses it to detect a silent
