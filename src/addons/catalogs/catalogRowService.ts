@@ -207,6 +207,10 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
         (item, index) => isChannelList[index]! || (isMixed[index]! && !keepsAnime && !isRelated(item)),
       );
     }
+    const results = () => {
+      const matched = ranked();
+      return matched.length > 0 ? matched : ranked(true);
+    };
     let answered = 0;
     await Promise.all(
       rows.map(async ({ baseUrl, type, catalogId }, index) => {
@@ -216,17 +220,16 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
           const allowed = await forAudience(items, isKid);
           if (!allowed.isUnsure) answered += 1;
           lists[index] = allowed.items;
-          if (items.length > 0) onPartial?.(ranked());
+          if (items.length > 0) onPartial?.(results());
         } catch {
           // The other catalogues' results still count. The failure is logged already.
         }
       }),
     );
-    const matched = ranked();
-    const found = matched.length > 0 ? matched : ranked(true);
-    if (found.length === 0 && answered < rows.length) throw new IncompleteSearchError(answered > 0);
+    const value = results();
+    if (value.length === 0 && answered < rows.length) throw new IncompleteSearchError(answered > 0);
     // Incomplete results aren't cached.
-    return { value: found, policy: answered === rows.length ? SEARCH_POLICY : NOT_KEPT };
+    return { value, policy: answered === rows.length ? SEARCH_POLICY : NOT_KEPT };
   }
 
   return {

@@ -538,7 +538,9 @@ test('a search for series or films includes anime, unless they are listed under 
   const find = async (type?: string, query = 'kite') => (await searchCatalogs(query, type)).map(({ id }) => id);
   expect(await find('series')).toEqual(['kitsu:2', 'tt5', 'tt3', 'tt1', 'kitsu:6', 'kitsu:7']);
   expect(await find('movie')).toEqual(['kitsu:4']);
-  expect(await find('movie', 'dragon')).toEqual(['kitsu:4']);
+  const partials: string[][] = [];
+  await searchCatalogs('dragon', 'movie', (items) => partials.push(items.map(({ id }) => id)));
+  expect([...partials, await find('movie', 'dragon')]).toEqual([['kitsu:4'], ['kitsu:4']]);
   expect(await find()).toEqual(['kitsu:1', 'tt5', 'kitsu:2', 'tt3', 'kitsu:4', 'kitsu:6', 'kitsu:7', 'kitsu:8']);
 });
 
