@@ -89,7 +89,7 @@ export function createMetaRequest(http: AddonHttp) {
   return {
     /**
      * Returns null if no add-on has the title. Throws if a request failed and no add-on returned the title. A series
-     * without episodes is only returned if no other add-on sends them within `EPISODES_WAIT_MS`.
+     * without episodes is only returned if it isn't out yet, or if no other add-on sends them within `EPISODES_WAIT_MS`.
      */
     async resolveMeta(type: string, id: string, addons: readonly InstalledAddon[]): Promise<AddonMeta | null> {
       const bases = inSortOrder(candidatesFor(type, addons)).map(({ manifestUrl }) => getAddonBaseUrl(manifestUrl));
@@ -101,7 +101,8 @@ export function createMetaRequest(http: AddonHttp) {
       const requestOrNull = async (index: number, signal: AbortSignal) => {
         try {
           const meta = await requestMeta(bases[index]!, type, id, AbortSignal.any([signal, episodesWait.signal]));
-          if (!meta || type !== 'series' || meta.videos?.length) return meta;
+          const isUpcoming = Date.parse(meta?.released ?? '') > began;
+          if (!meta || type !== 'series' || meta.videos?.length || isUpcoming) return meta;
           withoutEpisodes[index] = { value: meta, index, viaGrace: false };
           timer ??= setTimeout(() => episodesWait.abort(), EPISODES_WAIT_MS);
         } catch (error) {

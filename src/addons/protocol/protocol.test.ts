@@ -332,17 +332,20 @@ test('titles are requested from the add-ons that support their type', async () =
 });
 
 /** `delays` are those of the add-ons in the user's order. Null: it never responds. Only the last one sends `episodes`. */
-test.each<[string, (number | null)[], number, number]>([
+test.each<[string, (number | null)[], number, number, string?]>([
   ['a later add-on has them', [0, 1200], 2, 1200],
   ['they arrive shortly before the time is up', [null, 0, 2400], 2, 2500],
   ['another add-on never responds', [0, null], 0, 2500],
   ['no add-on has any', [0, 100], 0, 100],
-])('a series whose first response has no episodes: %s', async (_, delays, episodes, ms) => {
+  ['it is not out yet', [0, null], 0, 0, '2999-01-01'],
+])('a series whose first response has no episodes: %s', async (_, delays, episodes, ms, released) => {
   const { service } = serviceWith((url) => {
     const index = Number(/\d/.exec(url));
     const videos = Array.from({ length: index === delays.length - 1 ? episodes : 0 }, () => ({ id: 'tt1:1:1' }));
     const delay = delays[index] ?? null;
-    return delay === null ? new Promise(() => {}) : after(delay, { meta: { id: 'tt1', name: 'Show', videos } });
+    return delay === null
+      ? new Promise(() => {})
+      : after(delay, { meta: { id: 'tt1', name: 'Show', released, videos } });
   });
   const began = Date.now();
   const addons = delays.map((_, index) => addon(`addon${index}`));

@@ -9,7 +9,7 @@ export const CATALOG_TIMEOUT_MS = 15_000;
 export const META_TIMEOUT_MS = 6000;
 /** After the first result, add-ons that are higher in the user's order get this much longer. */
 export const META_GRACE_MS = 700;
-/** After a series without episodes, other add-ons get this much longer. Short, since it may not be out yet. */
+/** After a series without episodes, other add-ons get this much longer. Short, since there may be none. */
 export const EPISODES_WAIT_MS = 2500;
 /** Long, since many add-ons search other sites first. The list shows the streams of other add-ons meanwhile. */
 export const STREAMS_TIMEOUT_MS = 25_000;
