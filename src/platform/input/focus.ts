@@ -79,7 +79,8 @@ function endSelection({ button, shiftKey, ctrlKey, defaultPrevented, target, off
 
 if (typeof document !== 'undefined') {
   document.addEventListener('keydown', onKeyDown);
-  document.addEventListener('wheel', (event) => holds[0] || scrollByWheel(event), { passive: true });
+  const surface = () => holds.at(-1)?.surface ?? document.body;
+  document.addEventListener('wheel', (event) => scrollByWheel(event, surface()), { passive: true });
   document.addEventListener('mousedown', endSelection);
   document.addEventListener('keyup', (event) => pressCombobox(event, event.target as Element));
   document.addEventListener('focusin', ({ target }) => {

@@ -55,14 +55,24 @@ function glide(): void {
 
 /**
  * Browsers only scroll a list by wheel while the mouse is on it. Elsewhere, such as on a heading or the tab bar, the
- * wheel scrolls the screen's main list.
+ * wheel scrolls the main list of the screen or overlay.
  */
-export function scrollByWheel({ ctrlKey, shiftKey, deltaX, deltaY, target }: WheelEvent): void {
+export function scrollByWheel({ ctrlKey, shiftKey, deltaX, deltaY, target }: WheelEvent, surface: Element): void {
   // Ctrl zooms, and Shift scrolls sideways. A sideways swipe on a touchpad is never quite level.
   const isVertical = !ctrlKey && !shiftKey && Math.abs(deltaX) <= Math.abs(deltaY);
   if (!isVertical || closestScrollable(target)) return;
-  const list = mainScroller(document.body);
+  const list = mainScroller(surface);
   rest = deltaY + (list === gliding ? rest : 0);
   gliding = list;
-  if (!frame) frame = requestAnimationFrame(glide);
+  if (frame) return;
+  const start = list?.scrollTop;
+  // While the wheel keeps turning, the browser goes on scrolling a list that the mouse has just left. It has moved the
+  // list within two frames.
+  const glideUnlessScrolling = () => {
+    if (gliding?.scrollTop !== start) rest = 0;
+    glide();
+  };
+  frame = requestAnimationFrame(() => {
+    frame = requestAnimationFrame(glideUnlessScrolling);
+  });
 }
