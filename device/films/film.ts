@@ -219,7 +219,7 @@ export class Film {
    * for a link that has never worked, so that a dead film isn't requested forever.
    */
   hasExpired(address: string, { status, headers }: ExternalResponse): boolean {
-    // Some hosts call a film or playlist a page, too.
+    // The film or playlist itself may be labelled as a page, too.
     const isPage = (type = '') => /^text\/html/i.test(type);
     const isReplaced = status < 300 && isPage(headers['content-type']) && !isPage(this.traffic.contentType);
     return this.ownPaths.get(this.pathOf(address)) === true && (isReplaced || EXPIRED_STATUSES.has(status));

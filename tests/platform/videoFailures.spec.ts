@@ -96,7 +96,7 @@ test('missing video is reported even if the subtitles have the same path', async
 test('a film that fails after a seek to a damaged segment keeps its position', async ({ player, oddFilms }) => {
   // Leaves time for progress events between the failure and its report.
   await player.route(/\/contents$/, (route) => void setTimeout(() => route.continue(), 1500));
-  // Never arrives, so that the damaged segment is only loaded after the seek.
+  // This segment never arrives, so that the damaged one is only loaded after the seek.
   await player.route(/first-half1\.ts/, () => {});
   await player.route(/first-half2\.ts/, (route) => route.fulfill({ body: 'Expired' }));
   await open(player, oddFilms, 'exo', 'films/first-half.m3u8');

@@ -7,7 +7,7 @@ import type { CatalogItem, CatalogRow, InstalledAddon } from '../addonTypes';
 import { cachePolicy } from '../protocol/addonProtocolHelpers';
 import { buildAddonCatalogEntries } from '../protocol/catalogRequest';
 import { type CatalogService, catalogService } from '../titles/catalogService';
-import { hasKnownGenres, isKidSafeMeta, kidGenresOf } from '../titles/kidSafe';
+import { hasKidSafeNames, hasKnownGenres, isKidSafeMeta, kidGenresOf } from '../titles/kidSafe';
 import { isBroadcastType, isMovieOrSeriesType } from '../titles/titleTypes';
 import { genresOf } from './catalogChoices';
 import { type CatalogPage, type CatalogPosition, EMPTY_CATALOG_PAGE, loadMoreCatalogPages } from './catalogPaging';
@@ -25,7 +25,8 @@ const LOOK_UPS_END_AFTER_MS = 10_000;
 const rowsOf = (addons: readonly InstalledAddon[], allowed: readonly string[]): CatalogRow[] =>
   buildCatalogRows(buildAddonCatalogEntries(addons), allowed);
 
-export const buildHomeCatalogRows = (addons: readonly InstalledAddon[]) => rowsOf(addons, ['skip']);
+export const buildHomeCatalogRows = (addons: readonly InstalledAddon[], isKid = false) =>
+  rowsOf(addons, ['skip']).filter((row) => !isKid || hasKidSafeNames(row));
 export const buildBrowseCatalogRows = (addons: readonly InstalledAddon[]) => rowsOf(addons, ['skip', 'genre']);
 export const buildSearchCatalogRows = (addons: readonly InstalledAddon[]) =>
   rowsOf(addons, ['skip', 'search']).filter(({ supportsSearch }) => supportsSearch);

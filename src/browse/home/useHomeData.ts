@@ -6,7 +6,6 @@ import type { CatalogItem } from '#/addons/addonTypes';
 import { buildHomeCatalogRows, catalogRowService } from '#/addons/catalogs/catalogRowService';
 import { migrateRowIds } from '#/addons/catalogs/catalogRows';
 import { catalogService } from '#/addons/titles/catalogService';
-import { hasKidSafeNames } from '#/addons/titles/kidSafe';
 import { retryFailedArt } from '#/cards/artwork/artEnv';
 import type { HomeRow } from '#/cards/rows/homeRow';
 import { backendOnline } from '#/core/requests/backendOnline';
@@ -66,8 +65,7 @@ function useCatalogRows() {
     }),
   );
   const state = useStore(home.store);
-  const installed = buildHomeCatalogRows(addons);
-  const rows = isKid ? installed.filter(hasKidSafeNames) : installed;
+  const rows = buildHomeCatalogRows(addons, isKid);
   // Includes `baseUrl`, so that the rows reload when an add-on is configured again.
   const rowSet = rows.map(({ key, baseUrl }) => `${key} ${baseUrl}`).join('|');
 

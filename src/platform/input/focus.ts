@@ -79,8 +79,8 @@ function endSelection({ button, shiftKey, ctrlKey, defaultPrevented, target, off
 
 if (typeof document !== 'undefined') {
   document.addEventListener('keydown', onKeyDown);
-  const surface = () => holds.at(-1)?.surface ?? document.body;
-  document.addEventListener('wheel', (event) => scrollByWheel(event, surface()), { passive: true });
+  const onWheel = (event: WheelEvent) => scrollByWheel(event, holds.at(-1)?.surface ?? document.body);
+  document.addEventListener('wheel', onWheel, { passive: true });
   document.addEventListener('mousedown', endSelection);
   document.addEventListener('keyup', (event) => pressCombobox(event, event.target as Element));
   document.addEventListener('focusin', ({ target }) => {

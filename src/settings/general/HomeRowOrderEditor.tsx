@@ -4,7 +4,6 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { useAddons } from '#/addons/AddonProvider';
 import { buildHomeCatalogRows } from '#/addons/catalogs/catalogRowService';
 import { migrateRowIds } from '#/addons/catalogs/catalogRows';
-import { hasKidSafeNames } from '#/addons/titles/kidSafe';
 import { withServerContinuePlaced } from '#/browse/home/homeFeed';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import {
@@ -29,9 +28,9 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 export function HomeRowOrderEditor() {
   const styles = useThemedStyles(themedStyles);
   const { settings, updateSettings } = useSettings();
+  const addons = useAddons((state) => state.addons);
   const isKid = useProfiles((state) => state.isKidMode);
-  const installed = buildHomeCatalogRows(useAddons((state) => state.addons));
-  const catalogs = isKid ? installed.filter(hasKidSafeNames) : installed;
+  const catalogs = buildHomeCatalogRows(addons, isKid);
   const titles = {
     ...Object.fromEntries(catalogs.map(({ key, title }) => [key, title])),
     ...useMediaServerHomeRowLabels(),
