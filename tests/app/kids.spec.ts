@@ -161,6 +161,17 @@ test("a party that a kid asked to join doesn't open over the profile picker afte
   await expect(page.getByRole('dialog', { name: 'Enter parental PIN' })).toBeVisible();
 });
 
+test('the keypad for the PIN fits in the window of a laptop, also when zoomed', async ({ page, world }) => {
+  await page.setViewportSize({ width: 1366, height: 607 });
+  await enterAsKidWithPin(page, world);
+  await openSettings(page, 'Account', 'Manage profiles');
+  await button(page, 'Use Main').click();
+  const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
+  await expect(button(question, /^Forgot PIN\?/)).toBeInViewport({ ratio: 1 });
+  await page.setViewportSize({ width: 1093, height: 486 });
+  await expect(button(question, '0')).toBeInViewport({ ratio: 1 });
+});
+
 test('signing out of a kid’s profile requires the parental PIN, also after a reload', async ({ page, world }) => {
   await enterAsKidWithPin(page, world);
   const question = page.getByRole('dialog', { name: 'Enter parental PIN' });

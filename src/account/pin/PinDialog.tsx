@@ -20,6 +20,9 @@ interface PinDialogProps {
   children: ReactNode;
 }
 
+/** In windows lower than this, the icon is left out, so that the keypad and the link below it have room. */
+const MIN_HEIGHT_WITH_ICON = 580;
+
 /** The card of all PIN dialogs, dark in every theme. */
 export function PinDialog({ visible, onClose, icon: TopIcon, destructive, title, subtitle, children }: PinDialogProps) {
   const styles = useThemedStyles(themedStyles);
@@ -39,22 +42,24 @@ export function PinDialog({ visible, onClose, icon: TopIcon, destructive, title,
       <ScrollView
         bounces={false}
         keyboardShouldPersistTaps="handled"
-        showsVerticalScrollIndicator={false}
         style={styles.scroll}
         contentContainerStyle={styles.content}
       >
-        <IconCircle
-          icon={TopIcon}
-          size={52}
-          iconSize={24}
-          strokeWidth={2.1}
-          tint={{ color, fill: withAlpha(color, 0.12) }}
-        />
+        {height >= MIN_HEIGHT_WITH_ICON && (
+          <IconCircle
+            icon={TopIcon}
+            size={52}
+            iconSize={24}
+            strokeWidth={2.1}
+            tint={{ color, fill: withAlpha(color, 0.12) }}
+          />
+        )}
         <Text role="heading" style={styles.title}>
           {title}
         </Text>
         <Text style={styles.subtitle}>{subtitle}</Text>
         {children}
+        <View style={styles.end} />
       </ScrollView>
       <View style={styles.close}>
         <RoundButton icon={X} label={t('Close')} size={34} onPress={onClose} />
@@ -106,7 +111,10 @@ const themedStyles = themed((colors) => ({
     backgroundColor: '#14141c',
   },
   scroll: { flexGrow: 0 },
-  content: { alignItems: 'center', paddingTop: 26, paddingBottom: 22, paddingHorizontal: 22 },
+  // Shrinks to the window as far as the keypad does, then scrolls.
+  content: { flexShrink: 1, alignItems: 'center', paddingTop: 26, paddingHorizontal: 22 },
+  // The content's own padding would be missing when it scrolls.
+  end: { alignSelf: 'stretch', paddingBottom: 22 },
   close: { position: 'absolute', top: 12, end: 12 },
   title: { marginTop: 14, color: '#fff', fontSize: 19, fontWeight: '800', textAlign: 'center' },
   subtitle: {

@@ -21,9 +21,9 @@ interface PinPadProps {
   error: boolean;
 }
 
-const DIGITS = ['1', '2', '3', '4', '5', '6', '7', '8', '9'];
+const DIGIT_ROWS = ['123', '456', '789'];
 
-/** A row of dots above a keypad. Number keys of a keyboard work too. */
+/** A row of dots above a keypad, which shrinks in low windows. Number keys of a keyboard work too. */
 export function PinPad({ length, maxLength = PIN_LENGTH, onKey: onDigit, onDelete, disabled, error }: PinPadProps) {
   const styles = useThemedStyles(themedStyles);
   const still = useReducedMotion();
@@ -43,7 +43,7 @@ export function PinPad({ length, maxLength = PIN_LENGTH, onKey: onDigit, onDelet
     </Key>
   );
   return (
-    <View style={styles.pad}>
+    <>
       <View
         ref={dots}
         role="progressbar"
@@ -61,15 +61,19 @@ export function PinPad({ length, maxLength = PIN_LENGTH, onKey: onDigit, onDelet
           />
         ))}
       </View>
-      <View style={styles.keys}>
-        {DIGITS.map(digitKey)}
+      {DIGIT_ROWS.map((digits) => (
+        <View key={digits} style={styles.row}>
+          {[...digits].map(digitKey)}
+        </View>
+      ))}
+      <View style={styles.row}>
         <View style={styles.gap} />
         {digitKey('0')}
         <Key label={t('Delete the last digit')} disabled={disabled} onPress={onDelete}>
           <Delete size={24} color="#fff" />
         </Key>
       </View>
-    </View>
+    </>
   );
 }
 
@@ -95,18 +99,26 @@ function Key({ label, disabled, onPress, children }: KeyProps) {
   );
 }
 
-const KEY = { width: 72, height: 60 };
+const KEY_WIDTH = 72;
 
 const themedStyles = themed((colors) => ({
-  pad: { alignItems: 'center', gap: 24 },
-  dots: { flexDirection: 'row', gap: 16 },
+  dots: { flexDirection: 'row', gap: 16, marginBottom: 12 },
   dot: { width: 15, height: 15, borderWidth: 1.5, borderColor: 'rgba(255, 255, 255, 0.28)', borderRadius: radius.full },
   filled: { borderColor: colors.primary, backgroundColor: colors.primary },
   wrong: { borderColor: colors.error, backgroundColor: colors.error },
-  keys: { width: 252, flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'space-between', rowGap: 12 },
-  gap: KEY,
+  row: {
+    width: 252,
+    height: 60,
+    // At least as high as its digits.
+    minHeight: 'auto',
+    flexShrink: 1,
+    flexDirection: 'row',
+    justifyContent: 'space-between',
+    marginTop: 12,
+  },
+  gap: { width: KEY_WIDTH },
   key: {
-    ...KEY,
+    width: KEY_WIDTH,
     alignItems: 'center',
     justifyContent: 'center',
     borderRadius: radius.xl,
