@@ -8,6 +8,7 @@ import { centreOf } from '../pages/finger';
 import { card, sampleTitles, watchPartOf } from '../pages/libraryPage';
 import { button, openTab, press } from '../pages/locators';
 import { expectPlaying, offerSources, sourceRow, videoState } from '../pages/playerPage';
+import { openSettings } from '../pages/settingsPage';
 import { planSample, resetSamples } from '../samples';
 
 const row = (page: Page, name: string) => page.getByRole('heading', { name, level: 2, exact: true });
@@ -149,6 +150,22 @@ test('Continue Watching stays next to the error while no add-on can be reached',
   await resetSamples(world);
   await expect(row(page, 'Popular Movies')).toBeVisible();
   await expect(notice).toHaveCount(0);
+});
+
+test('Home says that no catalogue is switched on, with and without Continue Watching', async ({ page, world }) => {
+  const account = await enterHavingWatched(page, world);
+  await openSettings(page, 'Addons');
+  await page.getByRole('switch', { name: 'Turn Cinemeta off' }).click();
+  await press(page, 'Go back');
+  await openTab(page, 'Home');
+  const notice = page.getByRole('heading', { name: 'No catalog is switched on' });
+  await expect(row(page, 'Continue Watching')).toBeVisible();
+  await expect(notice).toBeVisible();
+  const settings = { hiddenHomeRows: ['continue'] };
+  await account.request('POST', '/sync/settings', { profileId: account.profileId, settings });
+  await expect(row(page, 'Continue Watching')).toHaveCount(0);
+  await expect(notice).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'Nothing found yet' })).toHaveCount(0);
 });
 
 test("a row that loads late doesn't move what is visible further down", async ({ page, world }) => {

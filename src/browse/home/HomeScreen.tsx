@@ -43,8 +43,9 @@ function HomeContent() {
   const { isTablet } = useResponsiveLayout();
   const continueFeed = useContinueFeed();
   const feed = useHomeData(continueFeed);
-  const hasNothingToShow =
-    feed.featuredItems.length === 0 && continueFeed.entries.length === 0 && !hasRows(feed.listData);
+  // The user may have hidden Continue Watching.
+  const hasContinue = continueFeed.entries.length > 0 && feed.listData.includes('continue');
+  const hasNothingToShow = feed.featuredItems.length === 0 && !hasContinue && !hasRows(feed.listData);
 
   const isLate = useDelayedFlag(feed.isLoading, TIMEOUT_MS);
   if (feed.isLoading && (hasNothingToShow || !isLate)) return <HomeSkeleton />;

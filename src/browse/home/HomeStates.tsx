@@ -3,6 +3,8 @@ import { useAddons } from '#/addons/AddonProvider';
 import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { MEDIA_ROW_EDGE, MEDIA_ROW_GAP, mediaCardSize } from '#/cards/rows/mediaCardSize';
 import { useCardLayout } from '#/cards/useCardLayout';
+import { isEntryEnabled } from '#/core/servers/mediaServerEntries';
+import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
@@ -44,10 +46,11 @@ export function HomeFailure({ onRetry, busy = false, plain = false }: HomeFailur
 }
 
 /** Shown if no add-on is installed, or none has an enabled catalogue. */
-export function HomeWithoutAddons() {
+export function HomeWithoutAddons({ plain = false }: { plain?: boolean }) {
   const hasAddons = useAddons(({ addons }) => addons.length > 0);
   return (
     <ScreenNotice
+      plain={plain}
       icon={Layers}
       title={hasAddons ? t('No catalog is switched on') : t('Add your first addon')}
       text={
@@ -77,8 +80,9 @@ export function HomeWithoutTitles() {
   );
 }
 
-/** Shown below Home's other rows if there are none from add-ons: a placeholder while they load, or the failure. */
+/** Shown below Home's other rows if there are none from add-ons: a placeholder while they load, or the reason. */
 export function WithoutAddonRows({ feed }: { feed: HomeFeed }) {
+  const hasServers = useSettings(({ settings }) => settings.mediaServers?.some(isEntryEnabled));
   if (feed.isLoading) {
     return (
       <View role="progressbar" aria-label={t('Loading')}>
@@ -86,10 +90,16 @@ export function WithoutAddonRows({ feed }: { feed: HomeFeed }) {
       </View>
     );
   }
-  if (!feed.loadFailed) return null;
+  // Media servers have rows of their own, which may still be loading.
+  const needsCatalogs = feed.hasNoCatalogs && !hasServers;
+  if (!feed.loadFailed && !needsCatalogs) return null;
   return (
     <View style={styles.notice}>
-      <HomeFailure plain busy={feed.refreshing} onRetry={feed.onRefresh} />
+      {feed.loadFailed ? (
+        <HomeFailure plain busy={feed.refreshing} onRetry={feed.onRefresh} />
+      ) : (
+        <HomeWithoutAddons plain />
+      )}
     </View>
   );
 }

@@ -32,7 +32,7 @@ export interface HomeFeed {
   isLoading: boolean;
   /** No add-on could be reached. */
   loadFailed: boolean;
-  /** No add-on provides a catalogue. */
+  /** No add-on provides a catalogue, or the add-ons failed to load: check `loadFailed` first. */
   hasNoCatalogs: boolean;
   refreshing: boolean;
   /** Missing rows may still appear. */
