@@ -9,6 +9,7 @@ import {
   toWireSource,
 } from './partySource';
 import { getParsedStreamInfo } from './ranking/parsedStreamInfo';
+import { scanEndMessage, streamScanEnd } from './search/scanRules';
 
 const HASH = `${'0'.repeat(39)}1`;
 const BASE32 = `${'A'.repeat(31)}B`;
@@ -49,4 +50,14 @@ test('a ruleset is fetched over HTTPS only, and stores its URL', async () => {
   await expect(importRuleset('{', rules)).rejects.toThrow('Expected valid JSON');
   const lost = () => Promise.reject(new Error('getaddrinfo ENOTFOUND host'));
   await expect(importRuleset('https://host/r', lost)).rejects.toThrow('No server answered at that address.');
+});
+
+test.each([
+  [['timeout'], /title\. One source did not respond\.$/],
+  [['403'], /title\. An addon refused the request\. If it uses a key, the key may have expired\.$/],
+  [['timeout', '401'], /title\. One source did not respond\. An addon refused/],
+  [['timeout', '500', '402'], /title\. The sources did not respond\. An addon refused/],
+])('a search without results explains the failures %j', (words, message) => {
+  const failures = words.map((word) => ({ manifestId: 'addon', word }));
+  expect(scanEndMessage(streamScanEnd(0, failures, true))).toMatch(message);
 });

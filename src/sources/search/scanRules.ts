@@ -26,15 +26,27 @@ export function streamScanEnd(found: number, failures: AddonFailure[], isOnline:
   return { kind: failures.length === 0 ? 'empty' : isOnline ? 'unreachable' : 'offline', failures };
 }
 
+/** Statuses of an add-on that refuses a request, often because the key in its link has expired. */
+const REFUSALS = ['401', '402', '403'];
+
+function unreachableMessage(failures: readonly AddonFailure[]): string {
+  const silent = failures.filter(({ word }) => !REFUSALS.includes(word)).length;
+  const result =
+    silent === 0
+      ? t('Nothing playable was found for this title.')
+      : silent === 1
+        ? t('Nothing playable was found for this title. One source did not respond.')
+        : t('Nothing playable was found for this title. The sources did not respond.');
+  if (silent === failures.length) return result;
+  return `${result} ${t('An addon refused the request. If it uses a key, the key may have expired.')}`;
+}
+
 /** The text shown instead of the list. */
 export function scanEndMessage(end: ScanEnd | null): string | null {
   if (!end || end.kind === 'found') return null;
   return {
     empty: t('Nothing playable was found for this title.'),
-    unreachable:
-      end.failures.length === 1
-        ? t('Nothing playable was found for this title. One source did not respond.')
-        : t('Nothing playable was found for this title. The sources did not respond.'),
+    unreachable: unreachableMessage(end.failures),
     offline: orRestartHint(t('This will load by itself when you are back online.')),
     error: t('Could not load sources.'),
   }[end.kind];
