@@ -13,7 +13,8 @@ export const ADDON_PROBE_TIMEOUT_MS = 6000;
 export const STALLED_AFTER_MS = 2000;
 /**
  * Delay before a stalled film is reopened, growing with each retry. The view may still recover by itself, while a new
- * request would go to the end of the host's queue.
+ * request would go to the end of the host's queue. Longer timeouts of the film's requests have no effect while the
+ * picture is frozen.
  */
 export const STUCK_MS = 20_000;
 export const MAX_STUCK_GAP_MS = 60_000;
