@@ -377,7 +377,7 @@ test('a long season loads more on scroll, and a rating opens its episode', async
   const firstSeason = page.getByRole('tab', { name: 'Season 1', exact: true });
   await expect.poll(async () => (await firstSeason.boundingBox())?.x).toBeGreaterThan(500);
   // Leaves the row first, since arrows that were shown stay until then.
-  await page.mouse.move(0, 0);
+  await button(page, 'Go back').hover();
   await firstSeason.hover();
   await expect(button(page, /^(More of|Back in) Episodes$/)).toHaveCount(0);
   await page.setViewportSize({ width: 412, height: 500 });
