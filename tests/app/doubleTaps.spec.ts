@@ -2,8 +2,8 @@ import type { Locator, Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { expect, test, type World } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { centreOf, doubleClick, doubleTap, openTouchscreen, slowDown, tapAt } from '../pages/finger';
-import { button, press } from '../pages/locators';
+import { centreOf, doubleClick, doubleTap, holdFinger, openTouchscreen, slowDown, tapAt } from '../pages/finger';
+import { button, described, press } from '../pages/locators';
 import {
   expectPlaying,
   openTitle,
@@ -167,6 +167,22 @@ test('on a slow phone a delayed tap presses nothing on a page that opened meanwh
   await doubleTap(page, place, () => play.waitFor());
   await play.tap();
   await expect(sourceRow(page, 'KITE')).toBeVisible();
+});
+
+test('a long press clicks a control without a menu, and opens the browser’s menu only on text', async ({ page }) => {
+  await enterAsGuest(page);
+  await openTitle(page, 'Harbour Lights');
+  const synopsis = page.getByText(/^After her brother disappears/);
+  await synopsis.tap({ trial: true });
+  expect(await holdFinger(page, await centreOf(synopsis))).toBe(true);
+  const episode = button(page, /^S1 · E1 /);
+  const mark = button(page, 'Mark as watched');
+  await episode.tap({ trial: true });
+  const opensBoth = await holdFinger(page, await centreOf(episode), () => mark.waitFor());
+  expect(opensBoth, 'the browser’s menu covers that of the episode').toBe(false);
+  await mark.tap({ trial: true });
+  expect(await holdFinger(page, await centreOf(mark))).toBe(false);
+  await expect(described(page, /^Watched\./, /^S1 · E1 /)).toBeVisible();
 });
 
 test('a double tap on a title’s Library button saves it without removing it again', async ({ page }) => {

@@ -20,6 +20,29 @@ export async function openTouchscreen(page: Page) {
   };
 }
 
+/**
+ * Holds a finger on `place` until the browser would open its menu and `meanwhile` has finished. Returns whether that menu
+ * opens. Raw touches never open it. Afterwards, the page accepts taps, but no mouse clicks.
+ */
+export async function holdFinger(page: Page, { x, y }: Place, meanwhile = async () => {}): Promise<boolean> {
+  const opensMenu = page.evaluate(
+    () =>
+      new Promise<boolean>((resolve) => {
+        const onMenu = ({ defaultPrevented }: Event) => resolve(!defaultPrevented);
+        addEventListener('contextmenu', onMenu, { capture: true, once: true });
+      }),
+  );
+  const finger = await page.context().newCDPSession(page);
+  await finger.send('Emulation.setEmitTouchEventsForMouse', { enabled: true });
+  // Chromium doesn't respond to these commands while the mouse emulates touches.
+  const send = (type: 'mousePressed' | 'mouseReleased') =>
+    void finger.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 }).catch(() => {});
+  send('mousePressed');
+  await Promise.all([opensMenu, meanwhile()]);
+  send('mouseReleased');
+  return opensMenu;
+}
+
 /** Sends a tap that happened at `time`, as if a busy phone had delayed the event. */
 export async function tapAt(page: Page, place: Place, time: number): Promise<void> {
   const finger = await openTouchscreen(page);

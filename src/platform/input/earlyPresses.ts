@@ -1,4 +1,5 @@
-// The second press of a double tap is ignored if the first one has put a different control under the finger.
+// Decides which presses count. The second press of a double tap is ignored if the first one has put a different control
+// under the finger. A long press by touch, for which browsers send no click, counts unless the control handles it itself.
 import { elementOf } from '../views/elementOf';
 
 export const DOUBLE_TAP_MS = 350;
@@ -8,8 +9,9 @@ const NEXT_PRESS_MS = 2000;
 const NEXT_PRESS_WIDTH = 24;
 /** Buttons shrink while pressed, so at its edge, even a mouse that rests may leave the button. */
 const MOUSE_SLIP = 8;
+const FINGER_SLIP = 16;
 
-const controlOf = (target: Element | null) => target?.closest('button, input, [tabindex]') ?? null;
+const controlOf = (target: Element | null) => target?.closest<HTMLElement>('button, input, [tabindex]') ?? null;
 
 /** A button whose text has changed counts as a different control, such as "Remove" in place of "Add". */
 const textOf = (control: Element | null) => (control instanceof HTMLButtonElement ? control.textContent : null);
@@ -18,8 +20,10 @@ const textOf = (control: Element | null) => (control instanceof HTMLButtonElemen
  * The last press that was not ignored. `at` is first the time when it started, then the time of its click. On a busy
  * phone, the next press may start in between.
  */
-let last = { control: null as Element | null, text: null as string | null, x: 0, y: 0, at: 0 };
+let last = { control: null as HTMLElement | null, text: null as string | null, x: 0, y: 0, at: 0 };
 let isFinger = false;
+/** A finger is `held` from the moment when the browser would open its menu. No click follows then. */
+let finger: 'up' | 'down' | 'held' = 'up';
 let isSecond = false;
 let isIgnored = false;
 /** The control that was passed to `redirectNextPress`. */
@@ -61,6 +65,7 @@ function onPressStart(event: MouseEvent): void {
 
 function onPointerDown(event: PointerEvent): void {
   isFinger = event.pointerType !== 'mouse';
+  finger = isFinger ? 'down' : 'up';
   if (isFinger) onPressStart(event);
 }
 
@@ -75,6 +80,33 @@ function onClick(event: MouseEvent): void {
   moved?.click();
 }
 
+function clickHeldControl(timeStamp: number): void {
+  // A screen or a dialog may have opened under the finger meanwhile.
+  if (isIgnored || controlOf(document.elementFromPoint(last.x, last.y)) !== last.control) return;
+  last.at = timeStamp;
+  last.control?.click();
+}
+
+/** A long press opens the browser's menu only on text. On Windows, this event follows once the finger has lifted. */
+function onContextMenu(event: PointerEvent): void {
+  if (event.pointerType !== 'touch' || getComputedStyle(event.target as Element).userSelect === 'text') return;
+  stop(event);
+  if (finger === 'up') clickHeldControl(event.timeStamp);
+  else finger = 'held';
+}
+
+/** A long press that turns into a drag doesn't click, even if the finger returns. */
+function onTouchMove({ changedTouches: [touch] }: TouchEvent): void {
+  if (finger === 'held' && Math.hypot(touch!.clientX - last.x, touch!.clientY - last.y) > FINGER_SLIP) finger = 'down';
+}
+
+function onTouchEnd({ cancelable, defaultPrevented, timeStamp }: TouchEvent): void {
+  // A touch that has scrolled can't be cancelled.
+  const isLongPress = finger === 'held' && cancelable && !defaultPrevented;
+  finger = 'up';
+  if (isLongPress) clickHeldControl(timeStamp);
+}
+
 /** Ignores the key repeat of a held Enter, which would click a button again and again. */
 function onKeyDown(event: KeyboardEvent): void {
   if (event.key === 'Enter' && event.repeat && !(event.target instanceof HTMLTextAreaElement)) stop(event);
@@ -84,6 +116,9 @@ if (typeof document !== 'undefined') {
   addEventListener('pointerdown', onPointerDown, { capture: true });
   addEventListener('mousedown', (event) => isFinger || onPressStart(event), { capture: true });
   addEventListener('touchstart', (event) => isIgnored && event.stopPropagation(), { capture: true, passive: true });
+  addEventListener('touchmove', onTouchMove, { capture: true, passive: true });
+  addEventListener('touchend', onTouchEnd, { passive: true });
+  addEventListener('contextmenu', onContextMenu, { capture: true });
   addEventListener('click', onClick, { capture: true });
   addEventListener('keydown', onKeyDown, { capture: true });
 }
