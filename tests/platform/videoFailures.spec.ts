@@ -119,16 +119,23 @@ test('a film waits when its host stops sending, and reports this', async ({ play
   await expect(player.getByRole('log')).not.toContainText('onError');
 });
 
-test('a live stream plays on while its segments fail', async ({ player, films, world }) => {
-  await open(player, films, 'exo', '.m3u8', { source: { uri: `${world.samples}/live/test/index.m3u8` } });
-  await reported(player, 'onLoad', '"isLive":true');
-  const { currentTime } = (await reported(player, 'onProgress')).payload;
-  await planSample(world, { path: '/films/test-card/', status: 500, times: 3 });
-  await expect(async () => {
-    expect((await reported(player, 'onProgress')).payload.currentTime).toBeGreaterThan(currentTime + 12);
-  }).toPass({ timeout: 40_000 });
-  await expect(player.getByRole('log')).not.toContainText('onError');
-});
+for (const [kind, playlist, info] of [
+  ['live stream', 'live/test/index.m3u8', '"isLive":true'],
+  ['film', 'films/test-card/index.m3u8', '"duration"'],
+] as const) {
+  test(`a ${kind} plays on while its segments fail`, async ({ player, films, world }) => {
+    const source = { uri: `${world.samples}/${playlist}` };
+    // A short buffer, so that segments are still missing when the host fails.
+    await open(player, films, 'exo', '.m3u8', { source, bufferConfig: { maxBufferMs: 12_000 } });
+    await reported(player, 'onLoad', info);
+    const { currentTime } = (await reported(player, 'onProgress')).payload;
+    await planSample(world, { path: '/films/test-card/', status: 500, times: 3 });
+    await expect(async () => {
+      expect((await reported(player, 'onProgress')).payload.currentTime).toBeGreaterThan(currentTime + 12);
+    }).toPass({ timeout: 40_000 });
+    await expect(player.getByRole('log')).not.toContainText('onError');
+  });
+}
 
 test('the previous film is paused while the next one loads', async ({ player, films }) => {
   await open(player, films, 'mpv', 'films/film.mp4');

@@ -238,6 +238,16 @@ export function playAdaptive(
   const recovers = ({ category, severity }: shaka.util.Error) =>
     category === CATEGORY.network && hasLoaded && player?.isLive() ? !player.isBuffering() : severity === 1;
 
+  /**
+   * Retries a film's failed request while the film plays from its buffer: after 1 to 10 seconds, the sooner the less is
+   * buffered. Returns false if it doesn't retry. Statuses below 429 may mean an expired link, which must be replaced.
+   */
+  function retryWhileBuffered({ category, data: [, status] }: shaka.util.Error): boolean {
+    const isRefused = status >= 400 && status < 429;
+    if (category !== CATEGORY.network || !hasLoaded || isRefused || !player || player.isBuffering()) return false;
+    return player.retryStreaming(1 + 9 * player.getBufferFullness());
+  }
+
   /** Returns the subtitle whose HLS playlist has failed. The film plays on without it. */
   const failedSubtitle = ({ category, data }: shaka.util.Error) =>
     type === 'hls' && category === CATEGORY.network
@@ -249,7 +259,7 @@ export function playAdaptive(
     const subtitle = failedSubtitle(error);
     // Shaka Player buffers little more video than subtitles, so a missing one would leave the film almost no buffer.
     if (subtitle?.active && error.severity !== 1) player?.selectTextTrack(null);
-    if (subtitle || recovers(error)) return;
+    if (subtitle || recovers(error) || retryWhileBuffered(error)) return;
     logFailure(`Error ${error.code}`);
     const failure = await explain(error);
     if (!isClosed) controller.failed(failure);
