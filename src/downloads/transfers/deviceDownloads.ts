@@ -7,7 +7,7 @@ import { watchNetwork } from '#/core/network';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import { storage } from '#/core/storage';
 import { t } from '#/i18n/messages';
-import { loadSeriesEpisodes } from '#/library/episodes/seriesEpisodeCache';
+import { seriesEpisodeCache } from '#/library/episodes/seriesEpisodeCache';
 import { isCompanionOnline } from '#/platform/launch';
 import { deviceFiles } from '#/platform/storage/files';
 import { downloadEngine, requestNotifications } from '#/platform/transfers/downloads';
@@ -62,7 +62,7 @@ export const downloadManager = createDownloadManager({
   watchNetwork,
   posterUrl: getPosterUrl,
   getMetadata: catalogService.getMetadata,
-  storeEpisodes: (imdbId) => loadSeriesEpisodes(imdbId, { background: true }),
+  storeEpisodes: seriesEpisodeCache.store,
   // Ignores errors, since downloads work without the permission.
   requestNotificationPermission: () => void requestNotifications().catch(() => {}),
   report: (stage, failure) => reportOperationFailure('other', stage, failure),

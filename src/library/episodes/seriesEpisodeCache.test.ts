@@ -65,6 +65,16 @@ test('a list is fetched once in half an hour, kept when the next request fails, 
   expect(open().peek('tt7')).toBeUndefined();
 });
 
+test('the list of a downloaded series is written at once, even if it was loaded just before', async () => {
+  const { open, respondWith } = setUp();
+  respondWith(() => series(1, 2));
+  const cache = open();
+  await cache.load('tt7');
+  expect(open().peek('tt7')).toBeUndefined();
+  await cache.store('tt7');
+  expect(open().peek('tt7')?.videos).toHaveLength(2);
+});
+
 test.each([
   ['no dates, all episodes are released', undefined, { next: 2, out: 3, year: null }],
   ['a date for the first episode only, the others are not', '2026-01-01', { next: undefined, out: 1, year: 2026 }],

@@ -65,7 +65,8 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
   let entries: Map<string, SeriesEpisodeEntry> | undefined;
   let sources = getMetadataSources();
   const share = createSingleFlight<readonly EpisodeDate[]>();
-  let isSaveDue = false;
+  /** Ids of the lists that are not written yet. */
+  const unsaved = new Set<string>();
 
   function readEntries(): Map<string, SeriesEpisodeEntry> {
     if (!entries) {
@@ -79,7 +80,8 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
   }
 
   function save(): void {
-    isSaveDue = false;
+    if (unsaved.size === 0) return;
+    unsaved.clear();
     const newest = [...readEntries()].sort(([, a], [, b]) => b.ts - a.ts).slice(0, MAX_STORED);
     storage.setJSON(CACHE_KEY, Object.fromEntries(newest));
   }
@@ -92,8 +94,8 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
       ? { status: textOrUndefined(meta.status), year: titleYear(meta), name: textOrUndefined(meta.name) }
       : (held ?? {});
     readEntries().set(imdbId, { videos, ts: clock.now(), status, year, name });
-    if (!isSaveDue) clock.after(SAVE_DELAY_MS, save);
-    isSaveDue = true;
+    if (unsaved.size === 0) clock.after(SAVE_DELAY_MS, save);
+    unsaved.add(imdbId);
     return videos;
   }
 
@@ -104,17 +106,27 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
   /** Rejects if no add-on could be reached. */
   const reload = (imdbId: string) => share(imdbId, () => ask(imdbId));
 
+  /** With `background`, accepts lists that are up to a day old. */
+  function load(imdbId: string, { background = false } = {}): Promise<readonly EpisodeDate[]> {
+    if (sources !== getMetadataSources()) forgetEmptyLists();
+    sources = getMetadataSources();
+    const entry = readEntries().get(imdbId);
+    const freshFor = background && entry?.videos.length ? FRESH_IN_BACKGROUND_MS : FRESH_MS;
+    return entry && isFresh(entry.ts, freshFor, clock.now()) ? Promise.resolve(entry.videos) : reload(imdbId);
+  }
+
   return {
     peek: (imdbId: string): SeriesEpisodeEntry | undefined => readEntries().get(imdbId),
     reload,
+    load,
 
-    /** With `background`, accepts lists that are up to a day old. */
-    load(imdbId: string, { background = false } = {}): Promise<readonly EpisodeDate[]> {
-      if (sources !== getMetadataSources()) forgetEmptyLists();
-      sources = getMetadataSources();
-      const entry = readEntries().get(imdbId);
-      const freshFor = background && entry?.videos.length ? FRESH_IN_BACKGROUND_MS : FRESH_MS;
-      return entry && isFresh(entry.ts, freshFor, clock.now()) ? Promise.resolve(entry.videos) : reload(imdbId);
+    /**
+     * Loads the list of a downloaded series and writes it at once. The page may close before the shared write, and
+     * offline the list can't be loaded again.
+     */
+    async store(imdbId: string): Promise<void> {
+      await load(imdbId, { background: true });
+      if (unsaved.has(imdbId)) save();
     },
   };
 }
