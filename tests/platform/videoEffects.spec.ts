@@ -1,5 +1,14 @@
+import { mkdir } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
+import { hostFilms, runFfmpeg } from '../hosts/films';
 import { expect, test } from '../kinzo';
+import { addPictureClock } from '../pages/pictureClock';
+import { expectPlayingAfter, open } from '../pages/videoPage';
+
+declare global {
+  /** Receives what the film sends to the speakers. */
+  var heard: AnalyserNode;
+}
 
 type Clip = { x: number; y: number; width: number; height: number };
 
@@ -42,4 +51,44 @@ test('the fading mask keeps the top, and fades out the rest gradually', async ({
   expect(dark[0]).toBe(255);
   expect(dark.at(-1)).toBeLessThan(10);
   expect(dark.every((red, row) => row === 0 || red <= dark[row - 1]!)).toBe(true);
+});
+
+test('night mode raises quiet voices, keeps ordinary ones and lowers loud ones, also in a 7.1 film', async ({
+  page,
+}, info) => {
+  // Only the centre channel, the third one, has sound.
+  const sound = 'aevalsrc=0|0|sin(2764*t)|0|0|0|0|0:c=7.1:s=48000:d=30';
+  const picture = ['-f', 'lavfi', '-i', 'testsrc2=s=320x180:r=12:d=30', '-c:v', 'libx264', '-pix_fmt', 'yuv420p'];
+  await mkdir(info.outputDir, { recursive: true });
+  await runFfmpeg(info.outputDir, ['-f', 'lavfi', '-i', sound, ...picture, '-c:a', 'aac', 'voice.mp4']);
+  await addPictureClock(page);
+  await page.addInitScript(() => {
+    const { connect } = AudioNode.prototype;
+    AudioNode.prototype.connect = function (this: AudioNode, next: AudioNode) {
+      if (next instanceof AudioDestinationNode) {
+        window.heard = new AnalyserNode(this.context);
+        Reflect.apply(connect, this, [window.heard]);
+      }
+      return Reflect.apply(connect, this, [next]);
+    } as AudioNode['connect'];
+  });
+  await hostFilms(info.outputDir, async (host) => {
+    await open(page, host, 'exo', 'films/voice.mp4', { nightMode: true });
+    await expectPlayingAfter(page, 0.2);
+    const gains = await page.locator('video').evaluate(async (video: HTMLVideoElement) => {
+      const gainAt = async (volume: number) => {
+        video.volume = volume;
+        const start = video.currentTime;
+        while (video.currentTime < start + 1) await new Promise(requestAnimationFrame);
+        const samples = new Float32Array(window.heard.fftSize);
+        window.heard.getFloatTimeDomainData(samples);
+        // Each of two speakers gets the centre channel at this part of its level.
+        return Math.max(...samples) / (volume * Math.SQRT1_2);
+      };
+      return { quiet: await gainAt(0.01), ordinary: await gainAt(0.15), loud: await gainAt(1) };
+    });
+    expect(gains.quiet).toBeGreaterThan(2);
+    expect(Math.abs(Math.log2(gains.ordinary))).toBeLessThan(0.5);
+    expect(gains.loud).toBeLessThan(0.4);
+  });
 });

@@ -44,6 +44,8 @@ export function createAudioEffects(element: HTMLMediaElement) {
       const through = (node: AudioNode) => {
         end = end.connect(node);
       };
+      // Web Audio can't mix 7.1 down: it would keep only the first two channels, without the voices.
+      through(new GainNode(context, { channelCount: 6, channelCountMode: 'clamped-max' }));
       if (stereoDownmix) through(stereo);
       if (nightMode) {
         // The attack is shorter than the 6 ms that the compressor looks ahead. Otherwise a bang would begin louder than
@@ -51,7 +53,8 @@ export function createAudioEffects(element: HTMLMediaElement) {
         through(
           new DynamicsCompressorNode(context, { threshold: -42, knee: 18, ratio: 8, attack: 0.003, release: 0.3 }),
         );
-        through(new GainNode(context, { gain: 1.6 }));
+        // The compressor amplifies everything. This brings ordinary speech back to its own level.
+        through(new GainNode(context, { gain: 0.5 }));
       }
       through(context.destination);
     },
