@@ -92,3 +92,30 @@ test('night mode raises quiet voices, keeps ordinary ones and lowers loud ones, 
     expect(gains.loud).toBeLessThan(0.4);
   });
 });
+
+test('a loading bar stops while its screen is hidden, even if it appeared there, and then continues', async ({
+  page,
+}) => {
+  await page.goto('/dev.html?page=screens');
+  await page.getByRole('button', { name: 'Title 1', exact: true }).click();
+  const list = page.getByLabel('Titles');
+  await expect(list).not.toBeVisible();
+  const msMoved = await list.evaluateHandle((element) => {
+    const frames = new CSSStyleSheet();
+    frames.replaceSync('@keyframes turning { to { rotate: 1turn } }');
+    document.adoptedStyleSheets.push(frames);
+    element.style.animation = 'turning 1s infinite';
+    return async () => {
+      // Makes the browser compute the hidden screen's styles, as measuring a view does.
+      element.getBoundingClientRect();
+      const [turning] = element.getAnimations();
+      const start = Number(turning!.currentTime);
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      return Number(turning!.currentTime) - start;
+    };
+  });
+  const moved = () => msMoved.evaluate((measure) => measure());
+  expect(await moved()).toBe(0);
+  await page.getByRole('button', { name: 'Back' }).click();
+  await expect.poll(moved).toBeGreaterThan(0);
+});

@@ -47,7 +47,10 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
   const [visibility] = useState(() => createScreenVisibility(outerVisibility));
 
   useLayoutEffect(() => {
-    elementOf(ref.current).style.contentVisibility = isHidden ? 'hidden' : 'visible';
+    const element = elementOf(ref.current);
+    element.style.contentVisibility = isHidden ? 'hidden' : 'visible';
+    // With this attribute, page.css pauses the screen's animations.
+    element.toggleAttribute('data-hidden', isHidden);
     visibility.setHidden(isHidden);
   }, [isHidden, visibility]);
 
