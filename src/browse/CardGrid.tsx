@@ -12,7 +12,7 @@ import {
 } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
+import { ignoreEarlyPresses } from '#/platform/input/presses';
 import { focusInsets, OWN_LAYER } from '#/platform/views/viewStyles';
 import { tabBarClearance } from '#/ui/layout/tabBarSize';
 import type { useSnowScroll } from '#/ui/winter/WinterSnow';

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import { CATALOG_TIMEOUT_MS } from '../../src/addons/protocol/requestLimits';
-import { DOUBLE_TAP_MS } from '../../src/platform/input/earlyPresses';
+import { DOUBLE_TAP_MS } from '../../src/platform/input/presses';
 import { type AccountDevice, backendClient } from '../backend';
 import { disableTimeouts } from '../disableTimeouts';
 import { expect, test, type World } from '../kinzo';

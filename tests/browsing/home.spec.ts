@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { DOUBLE_TAP_MS } from '../../src/platform/input/earlyPresses';
+import { DOUBLE_TAP_MS } from '../../src/platform/input/presses';
 import { type AccountDevice, backendClient } from '../backend';
 import { disableTimeouts } from '../disableTimeouts';
 import { expect, test, type World } from '../kinzo';

@@ -22,7 +22,7 @@ function ignoreLifting() {
 const asLongPress = (onLongPress: PressHandler, { disabled, onPressOut }: PressableProps): object => ({
   onContextMenu(event: GestureResponderEvent) {
     // A long press by pen fires `contextmenu` too. react-native-web has called `preventDefault` on that one already. The
-    // event of a finger never gets here, see `earlyPresses.ts`.
+    // event of a finger never gets here, see `presses.ts`.
     if (disabled || event.defaultPrevented) return;
     event.preventDefault();
     onLongPress(event);

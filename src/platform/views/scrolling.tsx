@@ -1,7 +1,7 @@
 import { type ComponentRef, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { View, type ViewProps, type ViewStyle } from 'react-native';
 import { prefersReducedMotion } from '#/platform/device/motion';
-import { redirectNextPress } from '#/platform/input/earlyPresses';
+import { redirectNextPress } from '#/platform/input/presses';
 import type { Unsubscribe } from '#/platform/subscription';
 import { elementOf } from './elementOf';
 

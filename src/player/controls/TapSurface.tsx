@@ -3,7 +3,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
-import { DOUBLE_TAP_MS } from '#/platform/input/earlyPresses';
+import { DOUBLE_TAP_MS } from '#/platform/input/presses';
 import { elementOf } from '#/platform/views/elementOf';
 import { transition } from '#/platform/views/transitions';
 import { NO_HOVER_EFFECT } from '#/platform/views/viewStyles';

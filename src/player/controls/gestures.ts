@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import { DOUBLE_TAP_MS } from '#/platform/input/earlyPresses';
+import { DOUBLE_TAP_MS } from '#/platform/input/presses';
 import type { Playback } from '../playback';
 import type { ControlsStore } from './controlsStore';
 import {

@@ -1,6 +1,6 @@
 import type { LegendListRef } from '@legendapp/list/react-native';
 import { type RefObject, useLayoutEffect, useRef } from 'react';
-import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
+import { ignoreEarlyPresses } from '#/platform/input/presses';
 
 /** After a list's visible rows moved, ignores presses for a moment: they may be meant for the row that was there. */
 export function useIgnoreEarlyPresses<Row>(

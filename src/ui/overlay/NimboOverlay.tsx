@@ -1,7 +1,7 @@
 import { type ComponentRef, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import { trapFocus } from '#/platform/input/focus';
+import { ignoreEarlyPresses } from '#/platform/input/presses';
 import { onTransitionEnd, transition } from '#/platform/views/transitions';
 import { POPUP_SHADOW } from '#/ui/theme/glassTokens';
 import { motion } from '#/ui/theme/motion';
