@@ -56,6 +56,14 @@ test('a film continues after the end of its audio', async ({ player, oddFilms })
   await expectPlayingAfter(player, 39);
 });
 
+test('an HLS film whose audio begins 2 seconds late opens, and stays in sync', async ({ player, oddFilms }) => {
+  await open(player, oddFilms, 'exo', 'films/late-sound.m3u8');
+  await reported(player, 'onLoad');
+  // Only what has both video and audio counts as buffered.
+  const start = await player.locator('video').evaluate((video: HTMLVideoElement) => video.buffered.start(0));
+  expect(start).toBeCloseTo(2, 0);
+});
+
 test('the reported audio track is the one that plays', async ({ player, oddFilms }) => {
   for (const [index, pitch] of [PITCH_HZ.eng, PITCH_HZ.ger].entries()) {
     await open(player, oddFilms, 'exo', 'films/second-default.mp4', {

@@ -28,6 +28,8 @@ const CATEGORY = { network: 1, media: 3, drm: 6 };
 const KEY_FRAME_DUE_S = 10;
 /** A seek goes no closer to the end than this. At the very end there is no new frame, so the old one would stay. */
 const LAST_PICTURE_S = 0.2;
+/** Browsers play a film whose buffer begins this much later than its position. */
+const START_GAP_S = 0.1;
 /** A film that waits for data this close to its end has ended. */
 const END_GAP_S = 0.5;
 /**
@@ -58,6 +60,7 @@ export function playAdaptive(
     const { default: library } = await import('shaka-player/dist/shaka-player.compiled-es2021.js');
     if (isClosed) return;
     library.polyfill.installAll();
+    keepSoundInStep(library.transmuxer);
     const own = new library.Player();
     player = own;
     await own.attach(element);
@@ -98,6 +101,7 @@ export function playAdaptive(
     own.addEventListener('segmentappended', (event) => {
       const { contentType, start, end } = event as unknown as { contentType: string; start: number; end: number };
       if (isClosed || contentType !== 'video') return;
+      skipToSound();
       // The browser silently drops video without a key frame before it, and Shaka Player doesn't notice.
       droppedSeconds = own.getBufferedInfo().video.length > 0 ? 0 : droppedSeconds + end - start;
       if (droppedSeconds >= KEY_FRAME_DUE_S) controller.failed(decodingFailure());
@@ -131,6 +135,16 @@ export function playAdaptive(
     };
     if (element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) ready();
     else element.addEventListener('loadeddata', ready, { once: true });
+  }
+
+  /**
+   * Starts a film at its first sound if that begins late. Otherwise it would never open, since Shaka Player only skips
+   * such a gap during playback.
+   */
+  function skipToSound(): void {
+    const { buffered, currentTime, readyState } = element;
+    if (hasLoaded || readyState !== HTMLMediaElement.HAVE_METADATA || buffered.length === 0) return;
+    if (buffered.start(0) > currentTime + START_GAP_S) controller.skipTo(buffered.start(0));
   }
 
   /** A transcode's last segment may begin after the end of the film. Shaka Player doesn't jump there, but waits forever. */
@@ -338,6 +352,27 @@ export function playAdaptive(
       return player?.destroy();
     },
   };
+}
+
+/**
+ * Shaka Player splits MPEG-TS segments into picture and sound. If the first ones of both have the same `startTime`, it
+ * moves the sound so that both begin together, though one may begin later. The picture is converted before Shaka Player
+ * reads the sound's `startTime`, so the first segment is moved by a microsecond in between.
+ */
+function keepSoundInStep({ TransmuxerEngine, TsTransmuxer }: typeof shaka.transmuxer): void {
+  const mimeType = 'video/mp2t';
+  class InStepTransmuxer extends TsTransmuxer {
+    private isFirst = true;
+
+    override transmux(...args: Parameters<shaka.transmuxer.TsTransmuxer['transmux']>) {
+      const [, , segment, , contentType] = args;
+      if (this.isFirst && contentType === 'video') segment.offset(1e-6);
+      this.isFirst = false;
+      return super.transmux(...args);
+    }
+  }
+  const create = () => new InStepTransmuxer(mimeType);
+  TransmuxerEngine.registerTransmuxer(mimeType, create, TransmuxerEngine.PluginPriority.APPLICATION);
 }
 
 /** Some subtitle documents arrive as one container, whose nested cues have their own times. */
