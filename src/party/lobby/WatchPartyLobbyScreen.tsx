@@ -41,8 +41,8 @@ export function WatchPartyLobbyScreen() {
   const keyboard = useKeyboardOverlap(screen);
   const { media, sources, countdown, handOver, leave } = useLobby();
   const { width, height } = useResponsiveLayout();
-  // On a phone in landscape, the header is beside the tabs, since there is no room above them.
-  const isLow = height < TABLET_BREAKPOINT && width > height;
+  // On a phone in landscape, or above the on-screen keyboard, the header is beside the tabs, for lack of room.
+  const isLow = height - keyboard < TABLET_BREAKPOINT && width > height;
   const isSmall = height < ROOMY.height && width < ROOMY.width;
   const tabs = <LobbyTabs sources={sources} {...useLobbyTabs()} />;
   const footer = <LobbyFooter sources={sources} onJoinNow={handOver} />;
