@@ -200,7 +200,7 @@ test('touch seeks by dragging, jumps by double taps and holds for double speed',
   await page.clock.install();
   await page.clock.pauseAt(Date.now() + 60_000);
   for (const sum of ['+10 s', '+20 s']) {
-    for (const _ of [1, 2]) await page.touchscreen.tap(850, 150);
+    for (const y of [150, 230]) await page.touchscreen.tap(850, y);
     await expect(page.getByText(sum)).toBeVisible();
   }
   await expect.poll(async () => Math.floor((await videoState(page)).time)).toBe(60);

@@ -17,12 +17,12 @@ import { HOLD_SPEED_DELAY_MS, HOLD_SPEED_RATE } from './holdSpeed';
 import { formatSkip, SKIP_FEEDBACK_FADE_IN_MS, SKIP_FEEDBACK_FADE_OUT_MS } from './skipFeedback';
 
 /**
- * Briefly raises the tapped spot of this surface above the controls, so that the second tap of a double tap doesn't
- * press a control that has just appeared.
+ * Briefly raises the tapped spot of this surface's child above the controls, so that the second tap of a double tap
+ * doesn't press a control that has just appeared. The surface itself still takes taps beside the spot.
  */
 function keepSecondTap({ currentTarget, nativeEvent: { pageX, pageY } }: GestureResponderEvent): void {
   const place = `circle(40px at ${pageX}px ${pageY}px)`;
-  elementOf(currentTarget).animate({ zIndex: [1, 1], clipPath: [place, place] }, DOUBLE_TAP_MS);
+  elementOf(currentTarget).firstElementChild?.animate({ zIndex: [1, 1], clipPath: [place, place] }, DOUBLE_TAP_MS);
 }
 
 /** Handles touches on the video outside the controls, and shows their effect. */
@@ -46,7 +46,9 @@ export function TapSurface({ gestures, controls }: { gestures: Gestures; control
         onLongPress={(event) => gestures.longPress(event.nativeEvent.pageX, width, event.timeStamp)}
         onPressOut={gestures.release}
         style={styles.surface}
-      />
+      >
+        <View style={StyleSheet.absoluteFill} />
+      </Pressable>
       {boosting && (
         <NoticePill
           text={t('{HOLD_SPEED_RATE}x', { HOLD_SPEED_RATE: String(HOLD_SPEED_RATE) })}
@@ -85,7 +87,8 @@ const fading = [
 ];
 
 const styles = StyleSheet.create({
-  surface: { ...StyleSheet.absoluteFill, cursor: 'auto' },
+  // Without a `zIndex` of its own, so that its child can rise above the controls.
+  surface: { ...StyleSheet.absoluteFill, zIndex: 'auto' as unknown as number, cursor: 'auto' },
   bubble: {
     position: 'absolute',
     top: '40%',
