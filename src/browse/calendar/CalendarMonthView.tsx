@@ -8,6 +8,7 @@ import { clamp } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
 import { isRightToLeft } from '#/platform/device/locales';
 import { FOCUS_ROW } from '#/platform/input/focusGroups';
+import { claimSwipes } from '#/platform/input/swipes';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { ChevronLeft, ChevronRight } from '#/ui/icons/icons';
@@ -86,7 +87,7 @@ export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calenda
         />
       </View>
       <GestureDetector gesture={swipe} touchAction="pan-y">
-        <View>
+        <View ref={claimSwipes}>
           <View aria-hidden style={styles.week}>
             {[...weekdayHeaders().entries()].map(([weekday, name]) => (
               <Text key={weekday} style={[styles.weekday, isLow && styles.lowWeekday]}>

@@ -4,6 +4,7 @@ import { clamp } from '#/core/values/numbers';
 import { formatPlayerTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import type { ThumbAt } from '#/mediaservers/thumbnails/seekThumbnails';
+import { claimSwipes } from '#/platform/input/swipes';
 import { transition } from '#/platform/views/transitions';
 import { FOLLOWS_FINGER } from '#/platform/views/viewStyles';
 import type { SkipSegments } from '#/playback/segments/skipSegments';
@@ -74,6 +75,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
     <View style={styles.row}>
       <Text style={styles.time}>{formatPlayerTime(time)}</Text>
       <View
+        ref={claimSwipes}
         role="slider"
         tabIndex={0}
         aria-label={t('Position')}

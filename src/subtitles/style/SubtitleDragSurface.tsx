@@ -8,6 +8,7 @@ import {
   snapSubtitleValue,
 } from '#/core/settings/values/subtitleStyle';
 import { t } from '#/i18n/messages';
+import { claimSwipes } from '#/platform/input/swipes';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { EMPTY_SUBTITLE_DRAFT, type SubtitleDraftStore, useSubtitleDraft } from './subtitleDraft';
@@ -60,7 +61,7 @@ export function SubtitleDragSurface(props: SubtitleDragSurfaceProps) {
 
   return (
     <GestureDetector gesture={gestures}>
-      <View style={[StyleSheet.absoluteFill, style]}>
+      <View ref={claimSwipes} style={[StyleSheet.absoluteFill, style]}>
         {children}
         {draft.active && draft.layout && (
           <Text style={[styles.label, { top: labelTop }]}>

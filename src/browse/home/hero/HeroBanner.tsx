@@ -18,6 +18,7 @@ import { currentAppState, onAppStateChange } from '#/platform/device/appState';
 import { isInWindow } from '#/platform/device/isInWindow';
 import { isRightToLeft } from '#/platform/device/locales';
 import { hasVisibleFocusWithin } from '#/platform/input/focus';
+import { claimSwipes } from '#/platform/input/swipes';
 import { heroFrameStyle } from '#/ui/layout/heroFrameStyle';
 import { easingOf } from '#/ui/motion/easingOf';
 import { mix, withAlpha } from '#/ui/theme/colors';
@@ -131,6 +132,8 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
   const [settledPictures, setSettledPictures] = useState<Readonly<Record<string, string>>>({});
   const isLive = useIsLive();
   const isMoving = isLive && count > 1;
+
+  useEffect(() => claimSwipes(view.current), []);
 
   useEffect(() => {
     if (!isMoving) return;
