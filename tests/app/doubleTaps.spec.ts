@@ -2,7 +2,16 @@ import type { Locator, Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { expect, test, type World } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { centreOf, doubleClick, doubleTap, holdFinger, openTouchscreen, slowDown, tapAt } from '../pages/finger';
+import {
+  centreOf,
+  doubleClick,
+  doubleTap,
+  holdFinger,
+  openTouchscreen,
+  slowDown,
+  swipeAndTap,
+  tapAt,
+} from '../pages/finger';
 import { button, described, press } from '../pages/locators';
 import {
   expectPlaying,
@@ -183,6 +192,22 @@ test('a long press clicks a control without a menu, and opens the browser’s me
   await mark.tap({ trial: true });
   expect(await holdFinger(page, await centreOf(mark))).toBe(false);
   await expect(described(page, /^Watched\./, /^S1 · E1 /)).toBeVisible();
+});
+
+test('a tap counts right after a swipe, which moves a slider even if it is quick and slanted', async ({ page }) => {
+  await enterAsGuest(page);
+  const library = page.getByRole('tab', { name: 'Library' });
+  await button(page, 'More info').waitFor();
+  await swipeAndTap(page, { x: 320, y: 200 }, await centreOf(library));
+  await expect(library).toHaveAttribute('aria-selected', 'true');
+
+  await openSettings(page, 'Subtitles', 'Subtitle appearance');
+  const size = page.getByRole('slider', { name: 'Size' });
+  const yellow = page.getByRole('radio', { name: 'Yellow' }).first();
+  await yellow.click({ trial: true });
+  await swipeAndTap(page, await centreOf(size), await centreOf(yellow));
+  await expect(size).toHaveAttribute('aria-valuetext', '50%');
+  await expect(yellow).toBeChecked();
 });
 
 test('a double tap on a title’s Library button saves it without removing it again', async ({ page }) => {

@@ -43,6 +43,21 @@ export async function holdFinger(page: Page, { x, y }: Place, meanwhile = async 
   return opensMenu;
 }
 
+/** A quick, slanted swipe to the left, followed by a tap. Sent together, so that a busy machine doesn't delay the tap. */
+export async function swipeAndTap(page: Page, { x, y }: Place, target: Place): Promise<void> {
+  const finger = await page.context().newCDPSession(page);
+  const start = Date.now();
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ms: number, ...touchPoints: Place[]) =>
+    finger.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: (start + ms) / 1000 });
+  await Promise.all([
+    touch('touchStart', 0, { x, y }),
+    ...[20, 40, 60, 80, 100].map((ms) => touch('touchMove', ms, { x: x - 2 * ms, y: y + ms })),
+    touch('touchEnd', 105),
+    touch('touchStart', 300, target),
+    touch('touchEnd', 350),
+  ]);
+}
+
 /** Sends a tap that happened at `time`, as if a busy phone had delayed the event. */
 export async function tapAt(page: Page, place: Place, time: number): Promise<void> {
   const finger = await openTouchscreen(page);
@@ -55,6 +70,8 @@ export async function doubleTap(page: Page, place: Place, meanwhile: () => Promi
   await tapAt(page, place, start);
   await meanwhile();
   await tapAt(page, place, start + 200);
+  // A tap that follows sooner would count as part of this double tap.
+  await page.waitForTimeout(start + 600 - Date.now());
 }
 
 /** Slows the CPU down to that of a cheap phone. */

@@ -3,6 +3,7 @@ import { Text, View } from 'react-native';
 import { GestureDetector, useCompetingGestures, usePanGesture, useTapGesture } from 'react-native-gesture-handler';
 import { snapSubtitleValue, type ValueRange } from '#/core/settings/values/subtitleStyle';
 import { clamp } from '#/core/values/numbers';
+import { claimSwipes } from '#/platform/input/swipes';
 import { sliderKeyHandler } from '#/ui/controls/sliderKeyHandler';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -37,6 +38,7 @@ export function SubtitleSlider({
   const styles = useThemedStyles(themedStyles);
   const [width, setWidth] = useState(0);
   const dragged = useRef<number | null>(null);
+  const start = useRef({ x: 0, y: 0 });
   const { min, max, step } = range;
   const travel = Math.max(1, width - THUMB);
   const valueAt = (x: number) => snapSubtitleValue(min + clamp((x - THUMB / 2) / travel, 0, 1) * (max - min), range);
@@ -50,9 +52,17 @@ export function SubtitleSlider({
   const drag = usePanGesture({
     runOnJS: true,
     activeOffsetX: [-DRAG_DISTANCE, DRAG_DISTANCE],
-    failOffsetY: [-DRAG_DISTANCE, DRAG_DISTANCE],
-    onActivate: follow,
-    onUpdate: follow,
+    onBegin: ({ x, y }) => {
+      start.current = { x, y };
+    },
+    onActivate: (event) => {
+      // Compares both axes, since the first step of a quick, slanted drag may be long. `failOffsetY` would reject it.
+      const { x, y } = start.current;
+      if (Math.abs(event.x - x) > Math.abs(event.y - y)) follow(event);
+    },
+    onUpdate: (event) => {
+      if (dragged.current !== null) follow(event);
+    },
     onDeactivate: ({ canceled }) => {
       if (canceled || dragged.current === null) onCancel();
       else onCommit(dragged.current);
@@ -77,6 +87,7 @@ export function SubtitleSlider({
       </View>
       <GestureDetector gesture={gestures} touchAction="pan-y">
         <View
+          ref={claimSwipes}
           role="slider"
           tabIndex={0}
           aria-label={label}
