@@ -21,7 +21,7 @@ import { formatSkip, SKIP_FEEDBACK_FADE_IN_MS, SKIP_FEEDBACK_FADE_OUT_MS } from 
  * doesn't press a control that has just appeared. The surface itself still takes taps beside the spot.
  */
 function keepSecondTap({ currentTarget, nativeEvent: { pageX, pageY } }: GestureResponderEvent): void {
-  const place = `circle(40px at ${pageX}px ${pageY}px)`;
+  const place = `circle(80px at ${pageX}px ${pageY}px)`;
   elementOf(currentTarget).firstElementChild?.animate({ zIndex: [1, 1], clipPath: [place, place] }, DOUBLE_TAP_MS);
 }
 
