@@ -83,8 +83,9 @@ function onClick(event: MouseEvent): void {
 function clickHeldControl(timeStamp: number): void {
   // A screen or a dialog may have opened under the finger meanwhile.
   if (isIgnored || controlOf(document.elementFromPoint(last.x, last.y)) !== last.control) return;
+  if (!last.control || 'hasLongPress' in last.control.dataset) return;
   last.at = timeStamp;
-  last.control?.click();
+  last.control.click();
 }
 
 /** A long press opens the browser's menu only on text. On Windows, this event follows once the finger has lifted. */

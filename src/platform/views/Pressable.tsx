@@ -19,7 +19,12 @@ function ignoreLifting() {
     addEventListener(end, () => over.abort(), { capture: true, signal });
 }
 
-const asLongPress = (onLongPress: PressHandler, { disabled, onPressOut }: PressableProps): object => ({
+const asLongPress = (
+  onLongPress: PressHandler,
+  { disabled, onPressOut, dataSet }: PressableProps & { dataSet?: object },
+): object => ({
+  // With this attribute, `presses.ts` doesn't click the control after a long press.
+  dataSet: { ...dataSet, hasLongPress: '' },
   onContextMenu(event: GestureResponderEvent) {
     // A long press by pen fires `contextmenu` too. react-native-web has called `preventDefault` on that one already. The
     // event of a finger never gets here, see `presses.ts`.
