@@ -170,6 +170,9 @@ test('the keypad for the PIN fits in the window of a laptop, also when zoomed', 
   await expect(button(question, /^Forgot PIN\?/)).toBeInViewport({ ratio: 1 });
   await page.setViewportSize({ width: 1093, height: 486 });
   await expect(button(question, '0')).toBeInViewport({ ratio: 1 });
+  await page.setViewportSize({ width: 640, height: 360 });
+  await page.keyboard.type('9999');
+  await expect(question.getByText('Incorrect PIN')).toBeInViewport({ ratio: 1 });
 });
 
 test('signing out of a kid’s profile requires the parental PIN, also after a reload', async ({ page, world }) => {

@@ -1,6 +1,7 @@
-import type { ReactNode } from 'react';
+import { type ComponentRef, type ReactNode, useEffect, useRef } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, Text, useWindowDimensions, View } from 'react-native';
 import { t } from '#/i18n/messages';
+import { scrollToShow } from '#/platform/views/scrolling';
 import { RoundButton } from '#/ui/form/RoundButton';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { IconCircle } from '#/ui/icons/IconCircle';
@@ -68,11 +69,18 @@ export function PinDialog({ visible, onClose, icon: TopIcon, destructive, title,
   );
 }
 
-/** Has the same height with and without a text, so that the rest of the dialog doesn't move. */
+/**
+ * Has the same height with and without a text, so that the rest of the dialog doesn't move. In low windows, the dialog
+ * scrolls to show an error.
+ */
 export function PinStatus({ busy, error, hint = ' ' }: { busy: boolean; error?: string; hint?: string }) {
   const styles = useThemedStyles(themedStyles);
+  const line = useRef<ComponentRef<typeof View>>(null);
+  useEffect(() => {
+    if (error !== undefined) scrollToShow(line.current);
+  }, [error]);
   return (
-    <View aria-live="polite" style={styles.status}>
+    <View ref={line} aria-live="polite" style={styles.status}>
       {busy ? (
         <ActivityIndicator aria-label={t('Loading')} size="small" color="#fff" />
       ) : (
