@@ -3,11 +3,13 @@ import { DOUBLE_TAP_MS } from '../../src/platform/input/presses';
 import { type AccountDevice, backendClient } from '../backend';
 import { disableTimeouts } from '../disableTimeouts';
 import { expect, test, type World } from '../kinzo';
+import { sampleServer } from '../mediaServers';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { centreOf } from '../pages/finger';
 import { card, sampleTitles, watchPartOf } from '../pages/libraryPage';
 import { button, openTab, press } from '../pages/locators';
 import { expectPlaying, offerSources, sourceRow, videoState } from '../pages/playerPage';
+import { linkServer } from '../pages/serverPages';
 import { openSettings } from '../pages/settingsPage';
 import { planSample, resetSamples } from '../samples';
 
@@ -157,15 +159,28 @@ test('Home says that no catalogue is switched on, with and without Continue Watc
   await openSettings(page, 'Addons');
   await page.getByRole('switch', { name: 'Turn Cinemeta off' }).click();
   await press(page, 'Go back');
-  await openTab(page, 'Home');
+  // A new server's rows are hidden.
+  const server = await sampleServer(world, 'jellyfin');
+  await linkServer(page, server);
   const notice = page.getByRole('heading', { name: 'No catalog is switched on' });
+  await page.setViewportSize({ width: 1093, height: 486 });
   await expect(row(page, 'Continue Watching')).toBeVisible();
-  await expect(notice).toBeVisible();
-  const settings = { hiddenHomeRows: ['continue'] };
-  await account.request('POST', '/sync/settings', { profileId: account.profileId, settings });
+  await expect(notice).toBeInViewport({ ratio: 1 });
+
+  const { profileId } = account;
+  const hiddenRows = async () =>
+    (await account.request('GET', `/sync/snapshot?profileId=${profileId}`)).data.settings.values?.hiddenHomeRows;
+  await expect.poll(hiddenRows).toHaveLength(2);
+  const serverRows = await hiddenRows();
+  const hide = (hiddenHomeRows: string[]) =>
+    account.request('POST', '/sync/settings', { profileId, settings: { hiddenHomeRows } });
+  await hide(['continue', ...serverRows]);
   await expect(row(page, 'Continue Watching')).toHaveCount(0);
   await expect(notice).toBeVisible();
   await expect(page.getByRole('heading', { name: 'Nothing found yet' })).toHaveCount(0);
+  await hide(['continue']);
+  await expect(row(page, `${server.name}: Movies`)).toBeVisible();
+  await expect(notice).toHaveCount(0);
 });
 
 test("a row that loads late doesn't move what is visible further down", async ({ page, world }) => {

@@ -50,7 +50,7 @@ function HomeContent() {
   const isLate = useDelayedFlag(feed.isLoading, TIMEOUT_MS);
   if (feed.isLoading && (hasNothingToShow || !isLate)) return <HomeSkeleton />;
   if (hasNothingToShow && feed.loadFailed) return <HomeFailure onRetry={feed.retryCatalogs} />;
-  if (hasNothingToShow && feed.hasNoCatalogs) return <HomeWithoutAddons />;
+  if (hasNothingToShow && feed.needsCatalogs) return <HomeWithoutAddons />;
   const Layout = isTablet ? HomeTablet : HomePhone;
   return (
     <ContinueFeedProvider value={continueFeed}>

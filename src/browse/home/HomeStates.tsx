@@ -3,8 +3,6 @@ import { useAddons } from '#/addons/AddonProvider';
 import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { MEDIA_ROW_EDGE, MEDIA_ROW_GAP, mediaCardSize } from '#/cards/rows/mediaCardSize';
 import { useCardLayout } from '#/cards/useCardLayout';
-import { isEntryEnabled } from '#/core/servers/mediaServerEntries';
-import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
@@ -82,7 +80,6 @@ export function HomeWithoutTitles() {
 
 /** Shown below Home's other rows if there are none from add-ons: a placeholder while they load, or the reason. */
 export function WithoutAddonRows({ feed }: { feed: HomeFeed }) {
-  const hasServers = useSettings(({ settings }) => settings.mediaServers?.some(isEntryEnabled));
   if (feed.isLoading) {
     return (
       <View role="progressbar" aria-label={t('Loading')}>
@@ -90,18 +87,8 @@ export function WithoutAddonRows({ feed }: { feed: HomeFeed }) {
       </View>
     );
   }
-  // Media servers have rows of their own, which may still be loading.
-  const needsCatalogs = feed.hasNoCatalogs && !hasServers;
-  if (!feed.loadFailed && !needsCatalogs) return null;
-  return (
-    <View style={styles.notice}>
-      {feed.loadFailed ? (
-        <HomeFailure plain busy={feed.refreshing} onRetry={feed.onRefresh} />
-      ) : (
-        <HomeWithoutAddons plain />
-      )}
-    </View>
-  );
+  if (feed.loadFailed) return <HomeFailure plain busy={feed.refreshing} onRetry={feed.onRefresh} />;
+  return feed.needsCatalogs && <HomeWithoutAddons plain />;
 }
 
 function SkeletonRows() {

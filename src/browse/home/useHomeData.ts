@@ -9,10 +9,12 @@ import { catalogService } from '#/addons/titles/catalogService';
 import { retryFailedArt } from '#/cards/artwork/artEnv';
 import type { HomeRow } from '#/cards/rows/homeRow';
 import { backendOnline } from '#/core/requests/backendOnline';
+import { isEntryEnabled } from '#/core/servers/mediaServerEntries';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { storage } from '#/core/storage';
 import { excludeListed, excludeSettled } from '#/library/continue/continueWatchingList';
 import { useLibrary } from '#/library/LibraryProvider';
+import { mediaServerHomeRowIds } from '#/mediaservers/home/serverRowIds';
 import { useMediaServerHomeRows } from '#/mediaservers/home/useMediaServerHomeRows';
 import { ScreenVisibilityContext, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { useAllowedTitles, useProfileKey } from '../useAllowedTitles';
@@ -32,8 +34,8 @@ export interface HomeFeed {
   isLoading: boolean;
   /** No add-on could be reached. */
   loadFailed: boolean;
-  /** No add-on provides a catalogue, or the add-ons failed to load: check `loadFailed` first. */
-  hasNoCatalogs: boolean;
+  /** No add-on or media server provides rows, or the add-ons failed to load: check `loadFailed` first. */
+  needsCatalogs: boolean;
   refreshing: boolean;
   /** Missing rows may still appear. */
   hasLateRows: boolean;
@@ -133,6 +135,13 @@ export function useHomeData(continueFeed: ContinueFeed): HomeFeed {
     useSettings(({ settings }) => settings.hiddenHomeRows),
     rows,
   );
+  // Includes rows that are still loading. A new server's rows are hidden.
+  const hasServerRows = useSettings(({ settings }) =>
+    settings.mediaServers?.some((server) => {
+      const { movies, shows } = mediaServerHomeRowIds(server.id);
+      return isEntryEnabled(server) && [movies, shows].some((id) => !hiddenHomeRows.includes(id));
+    }),
+  );
   const featured = featuredItems(rows, items);
   const { entries, isPending } = useHeroEnrichment(featured);
   return {
@@ -143,7 +152,7 @@ export function useHomeData(continueFeed: ContinueFeed): HomeFeed {
     hasAddonTitles: rows.some(({ key }) => items[key]?.length),
     isLoading: catalogs.isLoading,
     loadFailed: catalogs.loadFailed,
-    hasNoCatalogs: rows.length === 0,
+    needsCatalogs: rows.length === 0 && !hasServerRows,
     refreshing: catalogs.refreshing,
     hasLateRows: catalogs.hasLateRows,
     onRefresh: () => {

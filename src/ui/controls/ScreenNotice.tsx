@@ -16,7 +16,7 @@ interface ScreenNoticeProps {
 }
 
 /** In windows lower than this, the icon is left out, so that the text has room. */
-const MIN_HEIGHT_WITH_ICON = 480;
+const MIN_HEIGHT_WITH_ICON = 500;
 
 /** Fills a screen that has nothing to show: explains why, and offers buttons. */
 export function ScreenNotice({ icon, title, text, plain = false, children }: ScreenNoticeProps) {
