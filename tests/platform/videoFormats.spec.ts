@@ -57,8 +57,9 @@ test('a film continues after the end of its audio', async ({ player, oddFilms })
 });
 
 test('an HLS film whose audio begins 2 seconds late opens, and stays in sync', async ({ player, oddFilms }) => {
-  await open(player, oddFilms, 'exo', 'films/late-sound.m3u8');
-  await reported(player, 'onLoad');
+  await open(player, oddFilms, 'exo', 'films/late-sound.m3u8', { paused: true });
+  const { payload } = await reported(player, 'onLoad');
+  expect(payload.currentTime, 'a party waits for the start').toBeLessThan(0.5);
   // Only what has both video and audio counts as buffered.
   const start = await player.locator('video').evaluate((video: HTMLVideoElement) => video.buffered.start(0));
   expect(start).toBeCloseTo(2, 0);

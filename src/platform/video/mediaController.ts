@@ -30,6 +30,8 @@ const filmState = (film: OpenFilm | null, startAt: number | null) => ({
   reached: 0,
   /** The `currentTime` that `skipTo` last set. */
   skippedTo: null as number | null,
+  /** The gap that `skipGap` last skipped, in the element's time. */
+  gap: null as { from: number; to: number } | null,
   isSoundChecked: false,
   hasFrame: false,
   isBuffering: true,
@@ -72,6 +74,11 @@ export interface MediaController {
   earliestEnd(): number;
   /** Moves the element past a gap in the media, without an `onSeek` event. */
   skipTo(elementTime: number): void;
+  /**
+   * Seeks to `to`, since the film has no data between `from` and `to`. While it is paused there, `now` returns `from`: a
+   * watch party only starts once everybody has reached the requested position.
+   */
+  skipGap(gap: { from: number; to: number }): void;
   applyProps(): void;
   emit: EmitVideoEvent;
   close(): void;
@@ -221,7 +228,9 @@ export function createMediaController(
     },
     now() {
       if (state.pendingStart !== null) return state.pendingStart;
-      const time = Math.max(0, element.currentTime - state.origin);
+      const { gap } = state;
+      const isBeforeGap = gap && element.paused && Math.abs(element.currentTime - gap.to) < 0.01;
+      const time = Math.max(0, (isBeforeGap ? gap.from : element.currentTime) - state.origin);
       if (!element.ended) return time;
       // The last played position may be lower than the duration, since subtitles or sound may be longer than the
       // picture. The app expects the duration at the end.
@@ -275,6 +284,10 @@ export function createMediaController(
     skipTo(elementTime) {
       state.skippedTo = elementTime;
       element.currentTime = elementTime;
+    },
+    skipGap(gap) {
+      state.gap = gap;
+      element.currentTime = gap.to;
     },
     applyProps() {
       const { paused = false, rate = 1, resizeMode, nightMode = false, stereoDownmix = false } = controller.props;

@@ -137,6 +137,9 @@ export function playAdaptive(
     else element.addEventListener('loadeddata', ready, { once: true });
   }
 
+  /** The part of the film before its first sound, in the element's time. */
+  let silence = { from: 0, to: 0 };
+
   /**
    * Starts a film at its first sound if that begins late. Otherwise it would never open, since Shaka Player only skips
    * such a gap during playback.
@@ -144,7 +147,9 @@ export function playAdaptive(
   function skipToSound(): void {
     const { buffered, currentTime, readyState } = element;
     if (hasLoaded || readyState !== HTMLMediaElement.HAVE_METADATA || buffered.length === 0) return;
-    if (buffered.start(0) > currentTime + START_GAP_S) controller.skipTo(buffered.start(0));
+    if (buffered.start(0) <= currentTime + START_GAP_S) return;
+    silence = { from: currentTime, to: buffered.start(0) };
+    controller.skipGap(silence);
   }
 
   /** A transcode's last segment may begin after the end of the film. Shaka Player doesn't jump there, but waits forever. */
@@ -332,7 +337,9 @@ export function playAdaptive(
   return {
     seek(time) {
       const last = Number.isFinite(element.duration) ? element.duration - LAST_PICTURE_S : Number.POSITIVE_INFINITY;
-      element.currentTime = Math.min(time + controller.origin, last);
+      const target = Math.min(time + controller.origin, last);
+      if (target >= silence.from && target < silence.to) controller.skipGap({ ...silence, from: target });
+      else element.currentTime = target;
     },
     seekToLive: () => player?.goToLive(),
     applyTracks() {
