@@ -82,7 +82,7 @@ test('night mode raises quiet voices, keeps ordinary ones and lowers loud ones, 
         while (video.currentTime < start + 1) await new Promise(requestAnimationFrame);
         const samples = new Float32Array(window.heard.fftSize);
         window.heard.getFloatTimeDomainData(samples);
-        // Each of two speakers gets the centre channel at this part of its level.
+        // Web Audio mixes the centre channel into the left and the right one at this part of its level.
         return Math.max(...samples) / (volume * Math.SQRT1_2);
       };
       return { quiet: await gainAt(0.01), ordinary: await gainAt(0.15), loud: await gainAt(1) };
