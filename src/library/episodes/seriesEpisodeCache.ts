@@ -65,8 +65,7 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
   let entries: Map<string, SeriesEpisodeEntry> | undefined;
   let sources = getMetadataSources();
   const share = createSingleFlight<readonly EpisodeDate[]>();
-  /** Ids of the lists that are not written yet. */
-  const unsaved = new Set<string>();
+  let isSaveDue = false;
 
   function readEntries(): Map<string, SeriesEpisodeEntry> {
     if (!entries) {
@@ -80,8 +79,8 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
   }
 
   function save(): void {
-    if (unsaved.size === 0) return;
-    unsaved.clear();
+    if (!isSaveDue) return;
+    isSaveDue = false;
     const newest = [...readEntries()].sort(([, a], [, b]) => b.ts - a.ts).slice(0, MAX_STORED);
     storage.setJSON(CACHE_KEY, Object.fromEntries(newest));
   }
@@ -94,8 +93,8 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
       ? { status: textOrUndefined(meta.status), year: titleYear(meta), name: textOrUndefined(meta.name) }
       : (held ?? {});
     readEntries().set(imdbId, { videos, ts: clock.now(), status, year, name });
-    if (unsaved.size === 0) clock.after(SAVE_DELAY_MS, save);
-    unsaved.add(imdbId);
+    if (!isSaveDue) clock.after(SAVE_DELAY_MS, save);
+    isSaveDue = true;
     return videos;
   }
 
@@ -126,7 +125,7 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
      */
     async store(imdbId: string): Promise<void> {
       await load(imdbId, { background: true });
-      if (unsaved.has(imdbId)) save();
+      save();
     },
   };
 }
