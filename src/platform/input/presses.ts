@@ -81,11 +81,12 @@ function onClick(event: MouseEvent): void {
 }
 
 function clickHeldControl(timeStamp: number): void {
+  const { control, x, y } = last;
+  if (isIgnored || !control || 'hasLongPress' in control.dataset) return;
   // A screen or a dialog may have opened under the finger meanwhile.
-  if (isIgnored || controlOf(document.elementFromPoint(last.x, last.y)) !== last.control) return;
-  if (!last.control || 'hasLongPress' in last.control.dataset) return;
+  if (controlOf(document.elementFromPoint(x, y)) !== control) return;
   last.at = timeStamp;
-  last.control.click();
+  control.click();
 }
 
 /** A long press opens the browser's menu only on text. On Windows, this event follows once the finger has lifted. */
