@@ -1,7 +1,7 @@
 import { PITCH_HZ } from '../hosts/films';
 import { expect, test } from '../kinzo';
 import { playThrough, ViewFailed } from '../pages/videoChecks';
-import { expectPitch, expectPlayingAfter, leave, open, reported, setProps } from '../pages/videoPage';
+import { expectPitch, expectPlayingAfter, leave, open, reported, seek, setProps } from '../pages/videoPage';
 
 test.afterAll(({ player }) => leave(player));
 
@@ -63,6 +63,26 @@ test('an HLS film whose audio begins 2 seconds late opens, and stays in sync', a
   // Only what has both video and audio counts as buffered.
   const start = await player.locator('video').evaluate((video: HTMLVideoElement) => video.buffered.start(0));
   expect(start).toBeCloseTo(2, 0);
+});
+
+test('a resumed HLS film can go back, even if its data arrives before it has moved to its position', async ({
+  player,
+  films,
+}) => {
+  await open(player, films, 'exo', 'films/master.m3u8');
+  await reported(player, 'onLoad');
+  // Shaka Player moves the film on this event.
+  await player.evaluate(() => {
+    const delay = (event: Event) => {
+      event.stopPropagation();
+      setTimeout(() => event.target!.dispatchEvent(new Event(event.type)), 1000);
+    };
+    addEventListener('loadedmetadata', delay, { capture: true, once: true });
+  });
+  await open(player, films, 'exo', 'films/master.m3u8', { source: { startPositionSeconds: 15 }, paused: true });
+  await reported(player, 'onLoad');
+  await seek(player, 3);
+  await expect(player.locator('video')).toHaveJSProperty('currentTime', 3);
 });
 
 test('the reported audio track is the one that plays', async ({ player, oddFilms }) => {

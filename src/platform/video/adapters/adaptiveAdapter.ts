@@ -147,8 +147,10 @@ export function playAdaptive(
   function skipToSound(): void {
     const { buffered, currentTime, readyState } = element;
     if (hasLoaded || readyState !== HTMLMediaElement.HAVE_METADATA || buffered.length === 0) return;
-    if (buffered.start(0) <= currentTime + START_GAP_S) return;
-    silence = { from: currentTime, to: buffered.start(0) };
+    // Shaka Player moves the element to `startAt` only after its `readyState` has changed.
+    const from = Math.max(currentTime, startAt);
+    if (buffered.start(0) <= from + START_GAP_S) return;
+    silence = { from, to: buffered.start(0) };
     controller.skipGap(silence);
   }
 
