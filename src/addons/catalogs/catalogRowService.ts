@@ -17,7 +17,7 @@ import { imdbIdOf, imdbKey, rankSearchResults } from './searchRanking';
 
 const DEFAULT_TTL = 600;
 const SEARCH_POLICY = { ttl: 300, staleRevalidate: 0, staleError: 0 };
-const NOT_KEPT = { ...SEARCH_POLICY, ttl: 0 };
+const NOT_KEPT = { ttl: 0, staleRevalidate: 0, staleError: 0 };
 const LOOK_UPS_AT_A_TIME = 6;
 /** On a kid's profile, titles are left out if it takes longer to look up whether they are suitable. */
 const LOOK_UPS_END_AFTER_MS = 10_000;

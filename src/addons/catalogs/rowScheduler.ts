@@ -2,8 +2,8 @@ import type { CatalogRow } from '../addonTypes';
 
 const ROWS_AT_A_TIME = 6;
 /** A row that gets no data for this long no longer counts towards the limit, so that another one can start. */
-const TIMEOUT_MS = 1000;
-/** Replaces `TIMEOUT_MS` while data is arriving, since the network is then probably slow. */
+const SILENT_AFTER_MS = 1000;
+/** Replaces `SILENT_AFTER_MS` while data is arriving, since the network is then probably slow. */
 const RECEIVING_TIMEOUT_MS = 10_000;
 /** Limit until the network is known to be fast. On a slow one, more requests would only slow each other down. */
 const SLOW_NETWORK_LIMIT = 2;
@@ -69,18 +69,19 @@ export function scheduleRows(
         const hadAllSlots = network === 'fast';
         network = [...running.keys()].some(isReceiving) ? 'slow' : 'fast';
         if (isReceiving(baseUrl) && Date.now() - began < RECEIVING_TIMEOUT_MS) return holdSlot(true);
+        // Until the network is known, only two rows run. An add-on that is merely slow then gets its other slots first.
         if (network === 'slow' || hadAllSlots) silent.add(baseUrl);
         holdSlot(false);
         void startMore();
       };
-      const clock = setInterval(check, TIMEOUT_MS);
+      const clock = setInterval(check, SILENT_AFTER_MS);
       try {
         await loadRow(row);
       } catch {
         failed += 1;
       }
       clearInterval(clock);
-      if (Date.now() - began < TIMEOUT_MS) network = 'fast';
+      if (Date.now() - began < SILENT_AFTER_MS) network = 'fast';
       silent.delete(baseUrl);
       running.set(baseUrl, running.get(baseUrl)! - 1);
       left -= 1;

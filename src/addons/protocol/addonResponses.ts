@@ -1,8 +1,7 @@
 import { isRecord } from '#/core/values/records';
-import type { AddonMeta, AddonStream, CatalogItem } from '../addonTypes';
+import type { AddonMeta, AddonStream, AddonVideo, CatalogItem, StreamHints } from '../addonTypes';
 import {
   type FieldSanitizer,
-  type FieldSanitizers,
   list,
   number,
   recordOf,
@@ -22,7 +21,10 @@ const names: FieldSanitizer = (value) =>
 /** Some add-ons send a decimal comma, as in "7,8". */
 const rating: FieldSanitizer = (value) => (text(value) as string | undefined)?.replace(',', '.');
 
-const TITLE_FIELDS: FieldSanitizers = {
+/** The compiler requires every field of the type, so that no screen reads one unchecked. */
+type SanitizersOf<Shape> = Readonly<Record<keyof Shape, FieldSanitizer>>;
+
+const ITEM_FIELDS: SanitizersOf<CatalogItem> = {
   id: text,
   type: text,
   name: text,
@@ -37,16 +39,19 @@ const TITLE_FIELDS: FieldSanitizers = {
   runtime: text,
   imdbRating: rating,
   imdb_id: text,
+  imdbId: text,
   genre: names,
+  genres: names,
   links: recordsOf({ name: text, category: text, url: strictText }),
   behaviorHints: recordOf({}),
 };
 
-const ITEM_FIELDS: FieldSanitizers = { ...TITLE_FIELDS, imdbId: text, genres: names };
-
-const META_FIELDS: FieldSanitizers = {
-  ...TITLE_FIELDS,
+const META_FIELDS: SanitizersOf<AddonMeta> = {
+  ...ITEM_FIELDS,
   status: text,
+  director: names,
+  writer: names,
+  cast: names,
   country: text,
   language: text,
   awards: text,
@@ -70,7 +75,7 @@ const META_FIELDS: FieldSanitizers = {
     imdb_id: text,
     imdbSeason: number,
     imdbEpisode: number,
-  }),
+  } satisfies SanitizersOf<AddonVideo>),
 };
 
 const headers = recordOf({});
@@ -83,13 +88,14 @@ const streamText: FieldSanitizer = (value) => (text(value) as string | undefined
 const streamUrl: FieldSanitizer = (value) =>
   typeof value === 'string' && !/^\s*file:/i.test(value) ? value.trim() : undefined;
 
-const STREAM_FIELDS: FieldSanitizers = {
+/** For fields that only the app itself may set, such as the mark of streams from the user's media servers. */
+const ownField: FieldSanitizer = () => undefined;
+
+const STREAM_FIELDS: SanitizersOf<AddonStream & { mediaServer: unknown }> = {
   name: streamText,
   title: streamText,
   description: streamText,
   url: streamUrl,
-  // Only the app itself may mark a stream as coming from one of the user's media servers.
-  mediaServer: () => undefined,
   ytId: strictText,
   infoHash: strictText,
   fileIdx: number,
@@ -106,7 +112,13 @@ const STREAM_FIELDS: FieldSanitizers = {
     videoHash: strictText,
     proxyHeaders: recordOf({ request: headers, response: headers }),
     headers,
-  }),
+  } satisfies SanitizersOf<StreamHints>),
+  addonId: ownField,
+  addonName: ownField,
+  addonLogo: ownField,
+  foundFor: ownField,
+  foundForId: ownField,
+  mediaServer: ownField,
 };
 
 export const readItems = (entries: readonly unknown[]): CatalogItem[] =>

@@ -17,7 +17,7 @@ import {
   splitByCountry,
   streamSources,
 } from './addonProtocolHelpers';
-import { readItems } from './addonResponses';
+import { readItems, readMeta } from './addonResponses';
 import { addonUrl, compactAddonUrl, encodePathSegment, getAddonBaseUrl } from './addonUrl';
 import { createGeoCountryLoader } from './geoCountry';
 import { raceInPriority } from './raceInPriority';
@@ -398,6 +398,12 @@ test('a rating may have a decimal comma', () => {
   expect(ratings).toEqual(['7.8', '7.8']);
 });
 
+test('null in a title or an episode counts as missing', () => {
+  const title = { id: 'tt1', name: 'One' };
+  const given = { ...title, genres: null, cast: null, runtime: null, videos: [{ id: 'a', season: null }] };
+  expect(readMeta(given)).toEqual({ ...title, videos: [{ id: 'a' }] });
+});
+
 test('an add-on of static files works without paging, and may send null for no streams', async () => {
   const files: Record<string, object> = {
     '/catalog/movie/top.json': { metas: [{ id: 'tt1', name: 'One' }] },
@@ -431,6 +437,17 @@ test('an add-on that never responds gets few connections, and more once it respo
   ]);
   isAlive = true;
   expect(await asks()).toEqual([8, Array(8).fill('fulfilled')]);
+});
+
+test('requests that waited because many others were running start as soon as those have ended', async () => {
+  const { enqueue } = createRequestQueues();
+  const ask = (name: string, ms: number) => enqueue(name, { timeoutMs: 15_000 }, () => after(ms, name));
+  for (const other of ['a', 'b', 'c', 'd']) for (let at = 0; at < 4; at++) void ask(other, 100);
+  void ask('slow', 14_000);
+  const next = vi.fn();
+  void ask('slow', 100).then(next);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(next).toHaveBeenCalled();
 });
 
 test('an add-on counts as sending while a response arrives, and not while the next one is pending', async () => {

@@ -6,7 +6,7 @@ const BUSY_LIMIT = 1;
 /** While this many requests are running in all queues together, each queue is limited to `BUSY_LIMIT`. */
 const BUSY_TOTAL = 16;
 /** After this long without data, an add-on counts as silent. */
-const TIMEOUT_MS = 2000;
+const SILENT_AFTER_MS = 2000;
 
 interface Queue {
   running: number;
@@ -27,7 +27,7 @@ interface Timeouts {
 
 function limitOf({ silentSince }: Queue, runningInAll: number): number {
   if (runningInAll >= BUSY_TOTAL) return BUSY_LIMIT;
-  const isSilent = silentSince !== null && Date.now() - silentSince > TIMEOUT_MS;
+  const isSilent = silentSince !== null && Date.now() - silentSince > SILENT_AFTER_MS;
   return isSilent ? SILENT_LIMIT : USUAL_LIMIT;
 }
 
@@ -111,9 +111,12 @@ export function createRequestQueues() {
         markReceived();
         if (queue.running === 0) queue.silentSince = null;
       }
-      while (queue.waiting.length > 0 && hasRoom(queue)) {
-        count(queue, 1);
-        queue.waiting.shift()?.();
+      // Requests in other queues may have waited for the total to fall. Add-ons that respond come first.
+      for (const next of [...queues.values()].sort((a, b) => b.receivedAt - a.receivedAt)) {
+        while (next.waiting.length > 0 && hasRoom(next)) {
+          count(next, 1);
+          next.waiting.shift()?.();
+        }
       }
       if (queue.running === 0 && queue.silentSince === null) queues.delete(name);
     }
@@ -124,7 +127,7 @@ export function createRequestQueues() {
     /** Whether a response is arriving right now. */
     isReceiving(name: string): boolean {
       const queue = queues.get(name);
-      return queue !== undefined && queue.receiving > 0 && Date.now() - queue.receivedAt < TIMEOUT_MS;
+      return queue !== undefined && queue.receiving > 0 && Date.now() - queue.receivedAt < SILENT_AFTER_MS;
     },
   };
 }
