@@ -1,5 +1,6 @@
 import { parseNumber } from '#/core/values/numbers';
 import { dayOfRelease, parseTime } from '#/core/values/times';
+import { durationCompact } from '#/i18n/durations';
 import { dateText } from '#/i18n/localNames';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
@@ -59,13 +60,8 @@ export function episodeRatingLabel(rating?: number | null, votes?: number | null
   return rating && rating > 0 && (votes ?? 0) >= MIN_RATING_VOTES ? rating.toFixed(1) : null;
 }
 
-export function episodeRuntimeLabel(minutes?: number | null): string | null {
-  if (!minutes || minutes <= 0) return null;
-  const h = Math.floor(minutes / 60);
-  const m = minutes % 60;
-  if (h === 0) return `${m}m`;
-  return m === 0 ? `${h}h` : t('{h}h {m}m', { h: String(h), m: String(m) });
-}
+export const episodeRuntimeLabel = (minutes?: number | null): string | null =>
+  minutes && minutes > 0 ? durationCompact(minutes) : null;
 
 export const isUnaired = (date: string | null | undefined, now: number): boolean => (parseTime(date) ?? now) > now;
 

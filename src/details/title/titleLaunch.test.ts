@@ -36,6 +36,7 @@ function shown(type: string, history: HistoryItem[], more: Partial<AddonMeta> = 
     historyTitle: 'Name',
     episodes,
     season: 2,
+    isSeasonChosen: false,
     history,
     progress,
     isMapping: false,
@@ -87,6 +88,16 @@ test.each([
 ])('after %s episode Play and "Choose source" lead to the next', (_, seen, next) => {
   const title = shown('series', [episodeRow(seen, 100)]);
   expect([play(title)?.episode, choose(title)?.episode]).toEqual([next, next]);
+});
+
+test("after a season's last episode Play leads to the next season, and in a chosen season to its beginning", () => {
+  const seasons = [...videos, ...[1, 2].map((episode) => ({ id: `${ID}:3:${episode}`, season: 3, episode }))];
+  const history = [1, 2, 3].map((episode) => episodeRow(episode, 100));
+  const title = shown('series', history, { videos: seasons });
+  expect([play(title)?.season, choose(title)?.season]).toEqual([3, 3]);
+  expect(play({ ...title, isSeasonChosen: true })).toMatchObject({ season: 2, episode: 1 });
+  const later = shown('series', [...history, episodeRow(1, 100, { season: 3 })], { videos: seasons });
+  expect(play(later)).toMatchObject({ season: 3, episode: 2 });
 });
 
 test('Play never opens an unreleased episode', () => {

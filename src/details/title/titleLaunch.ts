@@ -33,6 +33,8 @@ export interface ShownTitle {
   isMapping: boolean;
   /** The season whose episodes are listed. */
   season: number;
+  /** Whether the user has chosen that season on this page. */
+  isSeasonChosen: boolean;
   history: readonly HistoryItem[];
   progress: EpisodeProgress;
 }
@@ -58,14 +60,18 @@ export function resumeTargetOf({ id, type, trackingId, episodes, history }: Show
 const seasonOf = ({ episodes, season }: ShownTitle) => episodes.seasons.get(season) ?? [];
 
 /**
- * Returns the episode of the listed season with which the profile continues, even if it has skipped earlier ones.
- * Undefined if nothing in the season has been released.
+ * Returns the episode of the listed season with which the profile continues, even if it has skipped earlier ones. By now
+ * that may be one of a later season, unless the user has chosen this season, perhaps to watch it again. Undefined if
+ * nothing in the season has been released.
  */
 export function startEpisode(title: ShownTitle): TitleEpisode | undefined {
   const listed = seasonOf(title);
+  const later = [...title.episodes.seasons].flatMap(([season, episodes]) => (season > title.season ? episodes : []));
+  const following = title.isSeasonChosen ? [] : later;
   const entry = videoToContinue(title.episodes, title.history);
   return (
-    listed.find(({ video }) => video === entry && hasAired(video)) ?? firstUnwatchedEpisode(listed, title.progress)
+    [...listed, ...following].find(({ video }) => video === entry && hasAired(video)) ??
+    firstUnwatchedEpisode(listed, title.progress)
   );
 }
 

@@ -46,11 +46,14 @@ export function useShownTitle(
   if (entry !== undefined && entry !== season) setSeason(entry);
   if (seeksEntry && !isHistoryComing && !lookupPending && !mapPending) setSeeksEntry(false);
 
+  const [isSeasonChosen, setSeasonChosen] = useState(false);
   const historyTitle = historyTitleFor(id, meta.name, showName);
   const pickSeason = (picked: number) => {
     setSeeksEntry(false);
     // Ignores a season that is in the ratings, but not in the add-on's list.
-    if (episodes.seasons.has(picked)) setSeason(picked);
+    if (!episodes.seasons.has(picked)) return;
+    setSeason(picked);
+    setSeasonChosen(true);
   };
   return {
     title: {
@@ -61,6 +64,7 @@ export function useShownTitle(
       historyTitle,
       episodes,
       season,
+      isSeasonChosen,
       history,
       progress,
       isMapping: lookupPending || mapPending,
