@@ -51,9 +51,10 @@ export class Film {
   hasBegun = false;
   /** Whether ffmpeg analyzes less than usual, so that a live channel starts sooner. False once that wasn't enough. */
   isAnalyzedBriefly: boolean;
-  contents: Promise<FilmContents> | undefined;
-  /** Whether `contents` was cached when the film was opened earlier. */
-  hasCachedContents = false;
+  /** Reads the contents. Undefined while those of an earlier opening are enough. */
+  probe: Promise<FilmContents> | undefined;
+  /** From this opening of the film, or from the one before. */
+  knownContents: FilmContents | undefined;
   /** The film's first bytes, for `returnsSameStart` to compare. Undefined until enough have arrived. */
   beginning: Buffer | undefined;
   /** Result of a test request, for hosts that don't declare whether they support ranges. */

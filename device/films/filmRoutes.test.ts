@@ -23,14 +23,15 @@ import {
 const { origin, home, ask, startHost, stop } = await startTestCompanion();
 afterAll(stop);
 
-/** Opens a film as the page does; it stays open until the tests end. */
+/** Opens a film as the page does; it stays open until `closing`, or until the tests end. */
 async function openFilm(
   url: string,
   headers: Record<string, string> = {},
   info: Omit<FilmRequest, 'url' | 'headers'> = {},
+  closing?: AbortSignal,
 ): Promise<string> {
   const body = JSON.stringify({ url, headers, ...info });
-  const line = (await ask('/films', { body })).body!.getReader();
+  const line = (await ask('/films', { body, signal: closing })).body!.getReader();
   const text = new TextDecoder().decode((await line.read()).value);
   const { address, playlistAddress } = JSON.parse(text.split('\n')[0]!) as FilmOpened;
   return origin + (info.isPlaylist ? playlistAddress : address);
@@ -282,6 +283,30 @@ test('the duration of an audio file with a cover follows from its size', async (
   const host = await startHost((_, response) => response.writeHead(200, { 'content-length': film.length }).end(film));
   const contents = await (await askFilm(await openFilm(`${host}/play.mp3`), 'contents')).json();
   expect(contents.duration).toBeCloseTo(60, 0);
+});
+
+test('the contents of a closed film are soon forgotten, since its URL may lead to another file later', async () => {
+  const soundOf = (seconds: number) => {
+    const args = ['-loglevel', 'error', '-f', 'lavfi', '-i', `sine=d=${seconds}`, '-f', 'mp3', '-'];
+    return execFileSync(findProgram('ffmpeg')!, args);
+  };
+  let file = soundOf(2);
+  const host = await startHost((_, response) => response.writeHead(200, { 'content-length': file.length }).end(file));
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const readSeconds = async () => {
+    const closing = new AbortController();
+    const address = await openFilm(`${host}/play.mp3`, {}, {}, closing.signal);
+    const { duration } = await (await askFilm(address, 'contents')).json();
+    closing.abort();
+    await expect.poll(async () => (await askFilm(address, 'traffic')).status).toBe(404);
+    return Math.round(duration);
+  };
+  expect(await readSeconds()).toBe(2);
+  file = soundOf(9);
+  expect(await readSeconds()).toBe(2);
+  vi.advanceTimersByTime(10_000);
+  expect(await readSeconds()).toBe(9);
 });
 
 test('a cover that is stored as a video track is not part of the film', async () => {

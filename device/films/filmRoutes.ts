@@ -12,13 +12,12 @@ import { Film } from './film';
 import { type PlaylistMark, splitPlaylistMark } from './playlists/playlists';
 import { readPlaylistText } from './playlists/playlistTexts';
 import { returnsSameStart, serveFilmRange } from './ranges';
-import type { ContentsRequest, CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
+import type { ContentsRequest, CueTimes, FeedRequest, FilmOpened, FilmRequest } from './wire';
 
 const TRAFFIC_INTERVAL_MS = 1000;
-const MAX_CACHED_CONTENTS = 32;
 /**
- * How long the local copy of a closed film is kept. After a failure, the app reopens the film, possibly with the other
- * one of its two player engines.
+ * How long the local copy and the contents of a closed film are kept. After a failure, the app reopens the film,
+ * possibly with the other one of its two player engines. Later, the same URL may lead to another file.
  */
 const KEEP_FILE_MS = 10_000;
 
@@ -60,6 +59,7 @@ export function createFilmRoutes({ home, downloads, ownAddress }: FilmsOptions):
     const before = [...recent].reverse().find((other) => keyOf(other) === keyOf(film));
     film.wholeFile = before?.wholeFile;
     film.isRecording = before?.isRecording;
+    film.knownContents = before?.knownContents;
     open.set(film.token, film);
     recent.add(film);
     const output = new PassThrough();
@@ -81,27 +81,15 @@ export function createFilmRoutes({ home, downloads, ownAddress }: FilmsOptions):
   });
 
   const filmOf = (context: Context) => open.get(context.req.param('token') ?? '');
-  // Reused when the app reopens a film with its other player engine, or after a lost connection.
-  const cachedContents = new Map<string, FilmContents>();
-  const contentsOf = (film: Film, doubted: ContentsRequest['doubted'] = 'none') => {
-    const key = keyOf(film);
-    if (doubted === 'all' || (doubted === 'kept' && film.hasCachedContents)) {
-      cachedContents.delete(key);
-      film.contents = undefined;
-    }
-    const cached = cachedContents.get(key);
-    if (!film.contents) film.hasCachedContents = cached !== undefined;
-    film.contents ??= cached ? Promise.resolve(cached) : probeFilm(film, ffprobeBeside(film.ffmpeg));
-    film.contents.then(
-      (contents) => {
-        // HLS isn't cached, since its probe also records the segment times in `film.playlists`.
-        if (contents.duration && contents.container !== 'hls') cachedContents.set(key, contents);
-        for (const oldest of cachedContents.keys())
-          if (cachedContents.size > MAX_CACHED_CONTENTS) cachedContents.delete(oldest);
-      },
-      () => {},
-    );
-    return film.contents;
+  const contentsOf = async (film: Film, doubted: ContentsRequest['doubted'] = 'none') => {
+    if (doubted !== 'none') film.knownContents = undefined;
+    if (doubted === 'all') film.probe = undefined;
+    if (film.knownContents) return film.knownContents;
+    film.probe ??= probeFilm(film, ffprobeBeside(film.ffmpeg));
+    const contents = await film.probe;
+    // A reopened HLS film is probed again, since that also records the segment times in `film.playlists`.
+    if (contents.duration && contents.container !== 'hls') film.knownContents = contents;
+    return contents;
   };
   control.post('/:token/traffic', (context) => {
     const film = filmOf(context);
