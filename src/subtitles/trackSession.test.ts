@@ -79,6 +79,8 @@ function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}
       if (slow) {
         onFound?.(found.filter(({ languageCode }) => languageCode !== slow));
         await wait(clock, SLOW_MS);
+        // The slow add-on is the first in the list, and has a German subtitle too.
+        return [{ ...found[LATE]!, id: 'slow:ger' }, ...found];
       }
       return found;
     },
@@ -195,23 +197,24 @@ test.each([
 });
 
 test.each([
-  ['a subtitle in use stays', 'fre', null, 'eng', 'eng'],
-  ['a missing subtitle is chosen later', 'eng', null, undefined, 'eng'],
-  ['a saved file is waited for', 'fre', 'addon:slow:fre', undefined, 'fre'],
-  ['a saved language is not waited for', 'fre', 'addon:fre', 'eng', 'eng'],
-])('a slow add-on does not hold up the others: %s', async (_case, slow, initialSubtitleId, early, late) => {
+  ['a better language replaces an automatic choice', 'fre', 'fre', null, 'a:eng', 'slow:fre'],
+  ['another file in the same language does not', 'fre', 'ger', null, 'a:ger', 'a:ger'],
+  ['a missing subtitle is chosen later', 'eng', 'eng', null, undefined, 'slow:eng'],
+  ['a saved file is waited for', 'fre', 'eng', 'addon:slow:fre', undefined, 'slow:fre'],
+  ['a saved language is restored once it is found', 'fre', 'eng', 'addon:fre', 'a:eng', 'slow:fre'],
+])('a slow add-on does not hold up the others: %s', async (_case, slow, language, initialSubtitleId, early, late) => {
   const { open, pass } = createApp({ slow });
-  const player = open({ initialSubtitleId, settings: { ...DEFAULT_SETTINGS, subtitleLanguage: slow } });
+  const player = open({ initialSubtitleId, settings: { ...DEFAULT_SETTINGS, subtitleLanguage: language } });
   const inUse = () => {
     const { onlineSubtitles, activeOnlineSubIdx } = player.state();
-    return onlineSubtitles[activeOnlineSubIdx ?? -1]?.languageCode;
+    return onlineSubtitles[activeOnlineSubIdx ?? -1]?.id;
   };
   await pass(SEARCH_MS);
   expect(player.state().onlineSubtitles).toHaveLength(5);
   await pass(3000);
   expect(inUse()).toBe(early);
   await pass(SLOW_MS);
-  expect([inUse(), player.state().onlineSubtitles.length]).toEqual([late, 6]);
+  expect([inUse(), player.state().onlineSubtitles.length]).toEqual([late, 7]);
 });
 
 test.each([
@@ -536,6 +539,16 @@ test('empty text right after a change of track is delayed', async () => {
 const videoTrack = (index: number, language: string, title = '') =>
   ({ index, language, title, supported: true, isDefault: language === 'jpn' }) as VideoTextTrack;
 
+test('a track with few lines is replaced once the length of the film is known', async () => {
+  const { open, pass } = createApp();
+  const player = open();
+  player.handlers.onTextTracks({ nativeEvent: { textTracks: [{ ...videoTrack(0, 'eng'), framesTag: '8' }] } });
+  await pass(SEARCH_MS);
+  expect(player.state().selectedSubtitleId).toBe('0');
+  player.setPlayback({ time: 0, duration: 720, paused: true, rate: 1 });
+  expect(player.state().activeOnlineSubIdx).toBe(ENGLISH);
+});
+
 test('audio is the saved track or one in the preferred language, and the choice of the user survives a change of engine', () => {
   const { open } = createApp();
   const restored = open({ initialAudioTrackId: 'audio:fr' });
@@ -544,7 +557,10 @@ test('audio is the saved track or one in the preferred language, and the choice 
     '1',
     { audioTrackId: 'audio:fre' },
   ]);
+  restored.setTextTracks('eng', 'fre');
+  restored.send({ type: 'selectSubtitle', id: '1' });
   restored.change({ engine: 'mpv' });
+  expect(restored.savedChoices()).toMatchObject({ audioTrackId: 'audio:fre', subtitleId: 'embedded:fre' });
   restored.setAudioTracks('ita', 'fre', 'eng');
   expect(restored.state().selectedAudioTrack).toEqual({ type: 'index', value: 1 });
 

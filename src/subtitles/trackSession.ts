@@ -1,13 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { shallow } from 'zustand/vanilla/shallow';
 import { clamp } from '#/core/values/numbers';
-import {
-  audioForOtherEngine,
-  audioForTracks,
-  audioStartState,
-  audioValueToSave,
-  withViewerAudio,
-} from './choice/audioChoice';
+import { audioForOtherEngine, audioForTracks, audioStartState, withViewerAudio } from './choice/audioChoice';
 import { findSavedTrack, findSubtitleInLanguage, subtitleSourceKey } from './choice/chosenTracks';
 import { classifyEmbeddedSubtitleTrack } from './choice/embeddedTrackKind';
 import { playerAudioTrack } from './choice/playerTracks';
@@ -95,11 +89,10 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   function rememberTracks(): void {
     const { subtitleId, audioTrackId } = savedChoices();
     const { selection } = choice;
-    const text = embedded.tracks().find(({ id }) => selection.kind === 'embedded' && id === selection.id);
     const voice = audioTracks.find(({ id }) => audio.byViewer && id === audio.id);
     const remember = (saved: string, { title }: Pick<PlayerAudioTrack, 'title'>, isFull: boolean) =>
       titleId() && services.chosenTracks.write(titleId(), saved, { title, isFull });
-    if (subtitleId && text) remember(subtitleId, text, isFullText(text));
+    if (subtitleId && selection.kind === 'embedded') remember(subtitleId, selection.track, isFullText(selection.track));
     if (subtitleId && selection.kind === 'online') {
       const { entry } = selection;
       remember(`addon:${entry.languageCode}`, { title: subtitleSourceKey(entry) }, true);
@@ -108,11 +101,10 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   }
 
   function savedChoices(): SavedTrackChoices {
-    const subtitleId = subtitleValueToSave(choice, embedded.tracks());
-    const audioTrackId = audioValueToSave(audio, audioTracks);
+    const subtitleId = subtitleValueToSave(choice);
     return {
       ...(subtitleId && { subtitleId, subtitleOffset: currentOffset(choice) }),
-      ...(audioTrackId && { audioTrackId }),
+      ...(audio.saved && { audioTrackId: audio.saved }),
     };
   }
 
@@ -199,12 +191,15 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
 
   function send(command: TrackCommand): void {
     switch (command.type) {
-      case 'selectAudioTrack':
-        audio = withViewerAudio(audio, command.id);
+      case 'selectAudioTrack': {
+        const track = audioTracks.find(({ id }) => id === command.id);
+        if (track) audio = withViewerAudio(track);
         break;
+      }
       case 'selectSubtitle': {
-        const { id } = command;
-        choice = withViewerSelection(choice, id === null || id === 'off' ? { kind: 'off' } : { kind: 'embedded', id });
+        const track = embedded.tracks().find(({ id }) => id === command.id);
+        if (track) choice = withViewerSelection(choice, { kind: 'embedded', track });
+        else if (command.id === null || command.id === 'off') choice = withViewerSelection(choice, { kind: 'off' });
         break;
       }
       case 'selectOnlineSubtitle': {

@@ -8,6 +8,7 @@ export interface AudioChoice {
   id: string | null;
   /** Chosen by the user, now or in the title's last playback. */
   byViewer: boolean;
+  /** The value to save. */
   saved: string | null;
   /** What to look for in the next list of tracks: the saved track, or one in the preferred language. */
   pending: 'restore' | 'language' | null;
@@ -52,25 +53,18 @@ export function audioForTracks(
   // Audio descriptions count as commentary. Such a track is only restored if it has the title of the saved one.
   const isWanted = ({ title }: PlayerAudioTrack) => !isCommentary(title) || title === recall(saved).title;
   const restored = findSavedTrack(tracks.filter(isWanted), saved.replace(/^audio:/, ''), () => recall(saved));
-  if (restored) return withViewerAudio(choice, restored.id);
+  if (restored) return withViewerAudio(restored);
   return { ...choice, id: autoSelectAudioTrack(tracks, language) ?? choice.id, pending: null };
 }
 
-export const withViewerAudio = (choice: AudioChoice, id: string): AudioChoice => ({
-  ...choice,
+/** Saves the track's language, not its id, which may differ in another release. */
+export const withViewerAudio = ({ id, language, title }: PlayerAudioTrack): AudioChoice => ({
   id,
   byViewer: true,
+  saved: language || title ? `audio:${language || title}` : id,
   pending: null,
 });
 
 /** Makes the automatic choice again after a change of engine, which may support other tracks. */
 export const audioForOtherEngine = (choice: AudioChoice): AudioChoice =>
   choice.byViewer || choice.pending ? choice : { ...choice, pending: 'language' };
-
-/** Saves the track's language, not its id, which may differ in another release. */
-export function audioValueToSave({ id, byViewer, saved }: AudioChoice, tracks: readonly PlayerAudioTrack[]) {
-  if (!byViewer) return saved ?? undefined;
-  const track = tracks.find((one) => one.id === id);
-  const name = track?.language || track?.title;
-  return name ? `audio:${name}` : (id ?? undefined);
-}

@@ -2,7 +2,10 @@ import { offsetForSelection, type SubtitleOffsetState, savedSubtitleOffsetKey } 
 import type { OnlineSubtitle, PlayerSubtitleTrack, TrackInput } from '../trackTypes';
 
 export type SubtitleSelection =
-  { kind: 'none' } | { kind: 'off' } | { kind: 'embedded'; id: string } | { kind: 'online'; entry: OnlineSubtitle };
+  | { kind: 'none' }
+  | { kind: 'off' }
+  | { kind: 'embedded'; track: PlayerSubtitleTrack }
+  | { kind: 'online'; entry: OnlineSubtitle };
 
 /** The selected subtitle, its origin and its offset. They are in one object, so that they change together. */
 export interface SubtitleChoice {
@@ -49,7 +52,10 @@ export const withViewerSelection = (choice: SubtitleChoice, selection: SubtitleS
 /** The online subtitles found so far. */
 export interface OnlineSearchResults {
   entries: readonly OnlineSubtitle[];
-  /** Entries for the automatic choice. Results after `isSettled` are left out while a subtitle is in use. */
+  /**
+   * Entries for the automatic choice. While a subtitle is in use, results after `isSettled` only add missing languages,
+   * and those after `isFinished` nothing.
+   */
   choosable: readonly OnlineSubtitle[];
   /** Whether the wait for add-ons is over: all have responded, or the slower ones took too long. */
   isSettled: boolean;
@@ -71,7 +77,7 @@ function findSaved(
 ): SubtitleSelection | undefined {
   if (!saved.startsWith('addon:')) {
     const track = lookup.track(saved);
-    if (track) return { kind: 'embedded', id: track.id };
+    if (track) return { kind: 'embedded', track };
     if (/^\d+$/.test(saved)) return undefined;
   }
   // `saved` contains a file's id, or only a language, for example from another episode. Older versions left out
@@ -113,12 +119,12 @@ export const autoSubtitleMayChoose = ({ origin, toRestore }: SubtitleChoice, onl
 export const isAutoPicked = ({ origin }: SubtitleChoice): boolean => origin === 'auto' || origin === 'off-by-default';
 
 /** Automatic choices aren't saved, so that changed settings apply to the next playback. */
-export function subtitleValueToSave(choice: SubtitleChoice, tracks: readonly PlayerSubtitleTrack[]): string | null {
+export function subtitleValueToSave(choice: SubtitleChoice): string | null {
   const { selection } = choice;
   if (isAutoPicked(choice)) return null;
   if (selection.kind !== 'embedded') return subtitleOffsetKey(selection);
-  const track = tracks.find(({ id }) => id === selection.id);
-  return `embedded:${track?.language || track?.title || selection.id}`;
+  const { id, language, title } = selection.track;
+  return `embedded:${language || title || id}`;
 }
 
 /** After a new search for the same stream, a subtitle that the user chose is restored once it is found again. */

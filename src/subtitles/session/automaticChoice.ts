@@ -49,10 +49,11 @@ export function createAutomaticChoice({ clock, breadcrumb, log }: TrackServices,
       if (now.kind === 'online' && now.entry === entry) return choice;
       return take({ kind: 'online', entry }, `idx=${index} lang=${entry.languageCode}`);
     }
-    const { id, language, frames, cues } = decision.track;
-    if (now.kind === 'embedded' && now.id === id) return choice;
+    const { track } = decision;
+    const { id, language, frames, cues } = track;
+    if (now.kind === 'embedded' && now.track.id === id) return choice;
     return take(
-      { kind: 'embedded', id },
+      { kind: 'embedded', track },
       `id=${id} lang=${language || 'und'} frames=${frames ?? '-'} cues=${cues ?? '-'}`,
     );
   }
@@ -65,7 +66,7 @@ export function createAutomaticChoice({ clock, breadcrumb, log }: TrackServices,
     },
     /** Returns the updated choice. */
     follow(choice: SubtitleChoice, situation: Situation): SubtitleChoice {
-      const { embedded, online, settings } = situation;
+      const { embedded, online, settings, duration } = situation;
       const mayChoose = autoSubtitleMayChoose(choice, online);
       const waits = embedded.length === 0 && online.entries.length > 0;
       tracksWait.run([waits], (signal) => {
@@ -83,7 +84,7 @@ export function createAutomaticChoice({ clock, breadcrumb, log }: TrackServices,
         settings.secondarySubtitleLanguage,
         settings.preferHearingImpaired,
       ];
-      task.run([canChoose, embedded, online.choosable, ...preferences], () => {
+      task.run([canChoose, embedded, online.choosable, duration > 0, ...preferences], () => {
         isDue = canChoose;
       });
       if (!isDue) return choice;

@@ -3,6 +3,7 @@ import { withinBudget } from '#/core/clock';
 import { animeIdOnImdb } from '#/library/episodes/animeRefs';
 import type { OnlineSearchResults } from '../choice/subtitleChoice';
 import { effectiveSecondarySubtitleLanguage } from '../choice/subtitleRanking';
+import { canonicalSubtitleLanguage } from '../languages/languageLookup';
 import { subtitleExtras } from '../search/subtitleRequest';
 import { mediaServerSubtitles } from '../search/subtitleSearch';
 import type { OnlineSubtitle, TrackInput } from '../trackTypes';
@@ -35,6 +36,9 @@ export const streamKeyOf = ({ stream }: TrackInput): string => [stream.url, stre
 export const titleKeyOf = ({ catalogId, imdbId, season, episode }: TrackInput): string =>
   [catalogId || imdbId, season, episode].join(':');
 
+/** A forced subtitle doesn't count as one in its language, since it lacks most of the dialogue. */
+const languageOf = ({ languageCode, isForced }: OnlineSubtitle) => !isForced && canonicalSubtitleLanguage(languageCode);
+
 /** Searches online subtitles for the current stream. Another stream has another hash, so it needs a new search. */
 export function createOnlineSearch({ clock, probe, search }: TrackServices, onChange: () => void) {
   const task = createKeyedTask();
@@ -46,6 +50,16 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
   function settle(): void {
     considered = list.entries;
     list = { ...list, choosable: considered.filter((entry) => !unusable.has(entry)), isSettled: true };
+  }
+
+  /**
+   * A slow add-on may replace a subtitle in use by a better language, but not an online subtitle by another one in its
+   * language.
+   */
+  function addMissingLanguages(): void {
+    const known = new Set(list.choosable.map(languageOf));
+    const added = list.entries.filter((entry) => !unusable.has(entry) && !known.has(languageOf(entry)));
+    if (added.length > 0) list = { ...list, choosable: [...list.choosable, ...added] };
   }
 
   async function start(input: TrackInput, signal: AbortSignal) {
@@ -70,7 +84,9 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
     const videoId = input.type === 'series' ? input.videoId : null;
     const hadHash = extras.videoHash !== undefined;
     const take = (found: readonly OnlineSubtitle[]) => {
-      if (found.length !== list.found?.length) list = { ...list, entries: [...own, ...found], found, hadHash };
+      if (found.length === list.found?.length) return;
+      list = { ...list, entries: [...own, ...found], found, hadHash };
+      if (list.isSettled && !list.isFinished) addMissingLanguages();
     };
     let endWait: (() => void) | undefined;
     const onFound = (found: readonly OnlineSubtitle[]) => {
@@ -97,7 +113,7 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
 
   return {
     entries: () => list.entries,
-    /** Results that arrived after `isSettled` are added to `choosable` only while no subtitle is in use. */
+    /** While no subtitle is in use, `choosable` also gets all results that arrived after `isSettled`. */
     results(isInUse: boolean): OnlineSearchResults {
       if (list.isSettled && !isInUse && considered !== list.entries) settle();
       return list;

@@ -15,7 +15,7 @@ export function trackStateOf(input: TrackInput, audio: AudioChoice, choice: Subt
   const isOnline = selection.kind === 'online';
   const markedId = given.subtitleTracks.find(({ selected }) => selected)?.id ?? null;
   const selectedSubtitleId =
-    selection.kind === 'embedded' ? selection.id : { off: 'off', online: null, none: markedId }[selection.kind];
+    selection.kind === 'embedded' ? selection.track.id : { off: 'off', online: null, none: markedId }[selection.kind];
   const track = given.subtitleTracks.find(({ id }) => id === selectedSubtitleId);
   const isOff = selectedSubtitleId === null || selectedSubtitleId === 'off';
   const support = subtitleTimingSupport({
@@ -41,7 +41,7 @@ export function trackStateOf(input: TrackInput, audio: AudioChoice, choice: Subt
         ? { type: 'language', value: input.settings.audioLanguage }
         : { type: 'index', value: Number(audio.id) },
     selectedTextTrack:
-      selection.kind === 'embedded' ? { type: 'index', value: Number(selection.id) } : { type: 'disabled' },
+      selection.kind === 'embedded' ? { type: 'index', value: selection.track.index } : { type: 'disabled' },
     // The app draws online subtitles itself, with their offset, so the video view needs no delay for them.
     subtitleDelayMs: isOnline ? 0 : Math.round(appliedSubtitleOffset * 1000),
   };

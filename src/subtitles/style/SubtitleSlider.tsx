@@ -44,7 +44,10 @@ export function SubtitleSlider({
   const valueAt = (x: number) => snapSubtitleValue(min + clamp((x - THUMB / 2) / travel, 0, 1) * (max - min), range);
   const thumbLeft = ((clamp(value, min, max) - min) / (max - min)) * travel;
 
-  const follow = ({ x }: { x: number }) => {
+  const follow = ({ x, y }: { x: number; y: number }) => {
+    // Begins once the finger has moved further sideways than up or down. In a slanted drag, that may be late, or in the
+    // first, long step. `failOffsetY` would reject both.
+    if (dragged.current === null && Math.abs(x - start.current.x) <= Math.abs(y - start.current.y)) return;
     const next = valueAt(x);
     if (next !== dragged.current) onChange(next);
     dragged.current = next;
@@ -55,14 +58,8 @@ export function SubtitleSlider({
     onBegin: ({ x, y }) => {
       start.current = { x, y };
     },
-    onActivate: (event) => {
-      // Compares both axes, since the first step of a quick, slanted drag may be long. `failOffsetY` would reject it.
-      const { x, y } = start.current;
-      if (Math.abs(event.x - x) > Math.abs(event.y - y)) follow(event);
-    },
-    onUpdate: (event) => {
-      if (dragged.current !== null) follow(event);
-    },
+    onActivate: follow,
+    onUpdate: follow,
     onDeactivate: ({ canceled }) => {
       if (canceled || dragged.current === null) onCancel();
       else onCommit(dragged.current);

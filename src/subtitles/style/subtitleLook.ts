@@ -13,7 +13,7 @@ interface SubtitleEdgeRecipe {
 
 export const BOX_PADDING = { across: 12, down: 4 };
 export const ROW_PADDING = 24;
-/** Font size at which a text's width is measured. */
+/** Font size at which a text's width is measured. Larger screens scale it, like the paddings. */
 export const MEASURED_FONT_PX = 100;
 
 const THICKNESS_SCALE: Readonly<Record<SubtitleEdgeThickness, number>> = { thin: 0.5, normal: 1, thick: 2 };
