@@ -189,8 +189,9 @@ test('a film without etag, date and length is never mixed from two versions', as
   expect(other.equals(await readFile(join(downloads, 'nameless.mp4')))).toBe(true);
 });
 
-test.each<[string, OutgoingHttpHeaders, number, total?: string]>([
+test.each<[string, OutgoingHttpHeaders, number, total?: string, refusals?: number]>([
   ['closes the connection halfway and states no length', { connection: 'close' }, 100_000],
+  ['states no length and refuses every further request', { connection: 'close' }, older.length, undefined, 99],
   ['states a wrong length', { 'content-length': older.length + 9 }, older.length],
   [
     'sends the date only once and no total size',
@@ -199,11 +200,12 @@ test.each<[string, OutgoingHttpHeaders, number, total?: string]>([
     '*',
   ],
   ['compresses it unasked', { 'content-encoding': 'gzip' }, 0],
-])('a film whose host %s is complete', async (name, headers, sent, total = `${older.length}`) => {
+])('a film whose busy host %s is complete', async (name, headers, sent, total = `${older.length}`, refusals = 1) => {
   let breakOff = () => {};
-  const { url } = await startHost((request, response) => {
+  const { url } = await startHost((request, response, count) => {
     const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
-    if (from >= older.length) response.writeHead(416, { 'content-range': `bytes */${older.length}` }).end();
+    if (count > 1 && count <= 1 + refusals) response.writeHead(503).end();
+    else if (from >= older.length) response.writeHead(416, { 'content-range': `bytes */${older.length}` }).end();
     else if (from > 0) {
       response
         .writeHead(206, { 'content-range': `bytes ${from}-${older.length - 1}/${total}` })

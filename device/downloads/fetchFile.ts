@@ -258,10 +258,17 @@ async function hasMore(record: TransferRecord, signal: AbortSignal): Promise<boo
   // `comparesBytes` omits the header `if-range`. With that header, a host whose file has changed would send the whole
   // file, and so look like a host without range support.
   const anyVersion = { ...record, comparesBytes: true };
-  const { status, headers, body } = await request(anyVersion, signal);
-  body.destroy();
-  const { from, end } = rangeOf(headers);
-  return status === 206 && from === resumeOffset(anyVersion) && end >= record.received;
+  for (const delay of RETRY_DELAYS_MS) {
+    const { status, headers, body } = await request(anyVersion, signal);
+    body.destroy();
+    const { from, end } = rangeOf(headers);
+    if (!RETRYABLE_STATUSES.has(status))
+      return status === 206 && from === resumeOffset(anyVersion) && end >= record.received;
+    // The host may be busy. Repeats only this request, since without range support, a new try would start over.
+    await wait(delay, undefined, { signal });
+  }
+  // Some hosts refuse every further request. The film is probably complete, since most responses that break off fail.
+  return false;
 }
 
 /** Parses "bytes 5-9/10". Missing numbers become NaN. */

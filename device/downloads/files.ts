@@ -15,7 +15,7 @@ interface FileRequest {
   url?: string;
 }
 
-/** For posters and subtitles. Applies to the decompressed size, since a few gzipped bytes can fill a disk. */
+/** For posters. Applies to the decompressed size, since a few gzipped bytes can fill a disk. */
 const MAX_FETCHED_BYTES = 32 * 1024 * 1024;
 
 async function* capped(chunks: AsyncIterable<Buffer>): AsyncIterable<Buffer> {
@@ -104,7 +104,10 @@ function ignoreMissing(error: NodeJS.ErrnoException): null {
   throw error;
 }
 
-/** Free disk space for the user. For a folder that doesn't exist yet, its parent's disk is checked. */
+/**
+ * Free disk space for the user, or 0 if the disk doesn't report it: the page then tries the download. For a folder that
+ * doesn't exist yet, its parent's disk is checked.
+ */
 async function freeBytes(folder: string): Promise<number> {
   const info = await statfs(folder).catch((error) => {
     if (error.code !== 'ENOENT' || dirname(folder) === folder) throw error;
