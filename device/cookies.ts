@@ -8,17 +8,17 @@ const isRefusal = ({ statusCode }: IncomingMessage) => statusCode === 401 || sta
 
 /**
  * Cookies of one film, or of one request and its redirects. Each is only sent to the origin that has set it, and only
- * once that origin has refused a request without it: many hosts process the requests of a session one after the other,
- * which would delay every seek.
+ * once that origin requires it: many hosts process the requests of a session one after the other, which would delay
+ * every seek.
  */
 export class Cookies {
   /** `name=value` by origin and name. */
   private readonly pairs = new Map<string, Map<string, string>>();
   /**
-   * Origins that have refused a request without cookies. They get no further one, since some hosts ban clients for
-   * repeated refusals.
+   * Origins that have refused a request without cookies, or redirected it to the same URL. They get no further one, since
+   * some hosts ban clients for repeated refusals.
    */
-  private readonly requiredBy = new Set<string>();
+  readonly requiredBy = new Set<string>();
 
   /** `send` sends a request to `origin` with the given "cookie" header, or without one. */
   async request(origin: string, send: (cookie?: string) => Promise<IncomingMessage>): Promise<IncomingMessage> {

@@ -20,6 +20,7 @@ test('a timeout outlasts garbage collection', async () => {
 });
 
 const film = (...headers: string[]) => ['HTTP/1.1 200 OK', 'Content-Length: 4', ...headers, '', 'film'].join('\r\n');
+const redirect = (...headers: string[]) => ['HTTP/1.1 302 Found', 'Content-Length: 0', ...headers, '', ''].join('\r\n');
 const deflated = `HTTP/1.1 200 OK\r\nContent-Encoding: deflate\r\n\r\n${deflateRawSync('film').toString('latin1')}`;
 
 test.each<[string, (request: string) => string]>([
@@ -32,6 +33,14 @@ test.each<[string, (request: string) => string]>([
     () => 'HTTP/1.1 200 OK\r\nContent-Length: 2\r\nTransfer-Encoding: chunked\r\n\r\n4\r\nfilm\r\n0\r\n\r\n',
   ],
   ['"deflate" without its header, if offered', (request) => (request.includes('deflate') ? deflated : film())],
+  [
+    'a redirect to a name with an accent',
+    (request) => (/^GET \/%c3%a9 /i.test(request) ? film() : redirect('Location: /\xc3\xa9')),
+  ],
+  [
+    'redirects to the same URL until it gets its cookie',
+    (request) => (request.includes('a=b') ? film() : redirect('Location: /', 'Set-Cookie: a=b')),
+  ],
 ])('reads a response with %s, as browsers do', async (_name, respond) => {
   const server = createServer((socket) =>
     socket.once('data', (request) => socket.end(respond(String(request)), 'latin1')),

@@ -172,8 +172,11 @@ export async function fetchExternal(request: ExternalRequest): Promise<ExternalR
     };
     const response = await (hasHeader(headers, 'cookie') ? ask() : cookies.request(target.origin, ask));
     const status = response.statusCode ?? 0;
-    const next =
-      REDIRECTS.has(status) && response.headers.location ? resolveAddress(response.headers.location, url) : null;
+    const received = response.headers;
+    // Some hosts don't encode the names of their files, and Node.js turns each byte into a letter.
+    received.location = received.location?.replace(/[\x80-\xff]/g, (byte) => `%${byte.charCodeAt(0).toString(16)}`);
+    const next = REDIRECTS.has(status) && received.location ? resolveAddress(received.location, url) : null;
+    if (next?.href === target.href) cookies.requiredBy.add(target.origin);
     const elsewhere = next !== null && hostAndPort(next) !== hostAndPort(target);
     if (status === 206 || (status === 200 && request.plain)) noteFile(target.host, response);
     if (!next || request.redirect === 'manual' || (request.redirect === 'same-host' && elsewhere)) {
