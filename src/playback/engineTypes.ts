@@ -96,6 +96,8 @@ export interface PlayerEngineState extends TrackState {
   resuming: boolean;
   hasRenderedFrame: boolean;
   offline: boolean;
+  /** Offline, and the film can't load. A downloaded one needs only the companion. */
+  awaitsConnection: boolean;
   /** True from a change of engine until the new one renders a frame. */
   switchCoverHeld: boolean;
   buffering: boolean;

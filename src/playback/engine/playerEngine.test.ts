@@ -2,7 +2,14 @@ import { describe, expect, test } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { PlayerSubtitleTrack } from '#/subtitles/trackTypes';
-import { FILM_S, NO_DECODER, PARTY_PICK, scriptedPlayback, sessionOf } from '../../../tests/support/scriptedPlayback';
+import {
+  CONNECTION_LOST,
+  FILM_S,
+  NO_DECODER,
+  PARTY_PICK,
+  scriptedPlayback,
+  sessionOf,
+} from '../../../tests/support/scriptedPlayback';
 
 const OTHER = 'https://other.test/film.mp4';
 
@@ -291,10 +298,14 @@ describe('finishing', () => {
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
-  test('a seek into the last seconds finishes the film when it stays at the end', async () => {
+  test.each([
+    ['stays at the end', 'plays'],
+    ['fails there', CONNECTION_LOST],
+  ] as const)('a seek into the last seconds finishes the film when it %s', async (_, host) => {
     const { world, pass, send } = scriptedPlayback({ resumeTime: 3000 });
     await pass(6);
     send({ type: 'seek', time: FILM_S - 5 });
+    world.host = () => host;
     await pass(8);
     expect(world.library).toEqual([]);
     await pass(10);
@@ -410,8 +421,8 @@ describe('finishing', () => {
       status,
       videos: [2, 0, 1].map((episode) => ({ id: `tt0000001:1:${episode}`, season: 1, episode })),
     }) as AddonMeta;
-  const episodeAtItsEnd = (episode: number) =>
-    scriptedPlayback({ type: 'series', season: 1, episode, resumeTime: FILM_S * 0.95 - 0.1 });
+  const episodeAtItsEnd = (episode: number, secondsBefore = 0.1) =>
+    scriptedPlayback({ type: 'series', season: 1, episode, resumeTime: FILM_S * 0.95 - secondsBefore });
 
   test.each([
     [1, 'Ended', { nextEp: 2, nextSeas: 1, isSeriesFinale: false }, ['add']],
@@ -426,6 +437,23 @@ describe('finishing', () => {
     await pass(20);
     expect(world.saves.filter((save) => 'isSeriesFinale' in save)).toMatchObject([{ progress: 100, ...row }]);
     expect(world.library.map(([call]) => call)).toEqual(calls);
+  });
+
+  test('an episode whose credits are skipped at once is finished, though its series cannot be looked up', async () => {
+    const { world, pass, send, saveProgressFinal } = episodeAtItsEnd(1, 12);
+    await pass(13);
+    send({ type: 'seek', time: FILM_S, settled: true });
+    saveProgressFinal();
+    expect(world.saves.at(-1)).toMatchObject({ progress: 100 });
+  });
+
+  test('a pause in the credits saves nothing more, though the series cannot be looked up', async () => {
+    const { world, pass, send } = episodeAtItsEnd(1);
+    await pass(12);
+    send({ type: 'pause' });
+    const { length } = world.saves;
+    await pass(60);
+    expect(world.saves).toHaveLength(length);
   });
 
   test("an episode is not marked in another profile's history", async () => {

@@ -25,6 +25,7 @@ import {
   forReconnect,
   forSeek,
   isLive,
+  isOnline,
   isRunning,
   livePosition,
   videoSource,
@@ -36,7 +37,7 @@ const MIN_RATE_CHANGE = 0.000_001;
 /** State fields that `videoSource` reads. */
 const VIEW_SOURCE_FIELDS = ['freshLink', 'openAt', 'reconnect'] as const;
 
-const publicState = (state: EngineState) => ({
+const publicState = (state: EngineState, { session }: PlayerEngineInput) => ({
   activeEngine: state.activeEngine,
   loaded: state.loaded,
   paused: state.paused,
@@ -47,6 +48,7 @@ const publicState = (state: EngineState) => ({
   resuming: resumeGuardBlocksSave(state.resumeGuard, state.time),
   hasRenderedFrame: state.hasRenderedFrame,
   offline: !state.network.isConnected || !state.hasCompanion,
+  awaitsConnection: !isOnline(state, session.primary),
   switchCoverHeld: state.switchCoverHeld,
   buffering: state.buffering,
   isLive: isLive(state),
@@ -84,7 +86,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
   let source = videoSource(firstState, firstInput);
   const store = createStore<PlayerEngineState>(() => ({
     ...tracks.store.getState(),
-    ...publicState(firstState),
+    ...publicState(firstState, firstInput),
     source,
   }));
 
@@ -132,7 +134,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
 
   function publish(): void {
     const shown = store.getState();
-    const next: PlayerEngineState = { ...tracks.store.getState(), ...publicState(engine.state), source };
+    const next: PlayerEngineState = { ...tracks.store.getState(), ...publicState(engine.state, engine.input), source };
     for (const name in next) {
       if (next[name as keyof typeof next] === shown[name as keyof typeof next]) continue;
       store.setState(next, true);
@@ -245,7 +247,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
         break;
       case 'setSyncRate': {
         const syncRate = Number.isFinite(command.rate) && command.rate > 0 ? command.rate : 1;
-        change(Math.abs(syncRate - engine.state.syncRate) < MIN_RATE_CHANGE ? {} : { syncRate });
+        if (Math.abs(syncRate - engine.state.syncRate) >= MIN_RATE_CHANGE) change({ syncRate });
         break;
       }
       case 'setAspectMode':

@@ -365,7 +365,7 @@ describe('a film that stops', () => {
     setCompanion(false);
     world.host = () => CONNECTION_LOST;
     await pass(100);
-    expect(state()).toMatchObject({ offline: true, buffering: true, error: null });
+    expect(state()).toMatchObject({ offline: true, awaitsConnection: true, buffering: true, error: null });
     world.host = () => 'plays';
     setCompanion(true);
     await pass(3);
@@ -449,6 +449,7 @@ describe('a film that stops', () => {
       () => missing,
     );
     setNetwork(false);
+    expect(state()).toMatchObject({ offline: true, awaitsConnection: false });
     await pass(3);
     expect(state().error).not.toBeNull();
   });

@@ -129,7 +129,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
         break;
       case 'wait_offline':
         // No loading indicator while the film is paused or still plays from its buffer.
-        engine.change(engine.watchdog.still(snapshot()) ? { buffering: true } : {});
+        if (engine.watchdog.still(snapshot())) engine.change({ buffering: true });
         break;
       case 'reconnect':
         log(`watchdog: reconnect reason=${action.reason} attempt=${action.attempt} ${at} ${onEngine}`);
@@ -214,6 +214,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
         log(`error in the last ${END_GRACE_S} s treated as the end engine=${activeEngine}`);
         setRecovery({ state: 'stopped' });
         engine.change(afterEnd(engine.state));
+        progress.onEnd();
         break;
       case 'startRefresh':
         refreshBeforeStart(failure);

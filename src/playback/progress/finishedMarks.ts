@@ -12,7 +12,8 @@ const LOOK_UP_AGAIN_MS = 5000;
 /** Keeps the title off the watchlist on Simkl, which is for titles that the user still wants to watch. */
 const UNMIRRORED = { mirror: false };
 
-const inPlayingOrder = (videos: readonly AddonVideo[]) =>
+/** Without specials, in playing order. */
+const regularEpisodes = (videos: readonly AddonVideo[]) =>
   videos
     .filter(({ season = 0, episode = 0 }) => season > 0 && episode > 0)
     .sort((a, b) => a.season! - b.season! || a.episode! - b.episode!);
@@ -56,7 +57,7 @@ export function createFinishedMarks(engine: EngineContext, write: PositionGuard[
     const row = finishedRow(video);
     const series = await getSeries(catalogId ?? imdbId);
     if (activeProfileId() !== profileId) return true;
-    const videos = inPlayingOrder(series?.videos ?? []);
+    const videos = regularEpisodes(series?.videos ?? []);
     const index = findCurrentEpisodeIndex(videos, { ...video, videoId }, catalogId);
     if (!series || index < 0) return false;
     const next = nextEpisodeKeyForHistory(videos, index, { catalogId: catalogId ?? imdbId, titleImdbId: imdbId });
@@ -79,9 +80,12 @@ export function createFinishedMarks(engine: EngineContext, write: PositionGuard[
       if (state.duration < MIN_HISTORY_DURATION_SECONDS || clock.now() < dueFrom) return;
       const video = trackedVideo(input);
       if (!video || video.type !== input.type) return;
+      const isRetry = dueFrom > 0;
       dueFrom = Number.POSITIVE_INFINITY;
       if (video.type === 'movie') markMovie(video);
       else {
+        // At once, since the look-up may fail, and a seek from now on delays other saves by a minute.
+        if (!isRetry) write(finishedRow(video), true, 'exit');
         void markEpisode(video)
           .catch(() => false)
           .then((isDone) => {

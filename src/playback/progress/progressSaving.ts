@@ -47,8 +47,11 @@ export function createProgressSaving(engine: EngineContext) {
   function saveFinal(finished?: HistoryItem | null): void {
     const { input, state, tracks } = engine;
     if (!finished) saveProgress('exit');
-    else if (guard.isAccepted())
+    else if (guard.isAccepted()) {
+      // A seek just before would save its position over the finished episode.
+      engine.cancel('seekPush');
       guard.write({ ...sourceFields(input, state, tracks.choicesForHistory()), ...finished }, false, 'exit');
+    }
   }
 
   function reportNowPlayingIfDue(): void {

@@ -42,9 +42,6 @@ export interface PlayerSourceParams {
 
 type EngineSetting = Pick<ProfileSettings, 'videoPlayerEngine'>;
 
-/** Milliseconds from the last touch until the controls hide. */
-export const CONTROLS_TIMEOUT = 4000;
-
 const modeOf = ({ videoPlayerEngine }: EngineSetting) => ({
   engineMode: videoPlayerEngine,
   allowMpvFallback: videoPlayerEngine === 'auto',

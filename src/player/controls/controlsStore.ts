@@ -1,11 +1,12 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
 import { createTimer } from '#/core/timer';
-import { CONTROLS_TIMEOUT } from '#/playback/session/playerSession';
 import { addSkip, type SeekJump, SKIP_FEEDBACK_FADE_OUT_MS, SKIP_FEEDBACK_HOLD_MS } from './skipFeedback';
 
 export const CONTROLS_FADE_IN_MS = 200;
 export const CONTROLS_FADE_OUT_MS = 300;
+/** Milliseconds from the last touch until the controls hide. */
+const CONTROLS_TIMEOUT = 4000;
 const ASPECT_NOTICE_MS = 1500;
 /** Keeps the controls visible longer for keyboard users, who need more time. */
 const KEYBOARD_TIMEOUT_FACTOR = 10;

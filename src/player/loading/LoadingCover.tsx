@@ -33,7 +33,7 @@ export function LoadingCover({ playback, onChangeSource, onClose, ...art }: Load
   const waiting = useEngineState(playback, (state) => state.buffering || state.switchCoverHeld);
   const opening = useEngineState(playback, (state) => !state.loaded || state.switchCoverHeld);
   const failed = useEngineState(playback, (state) => Boolean(state.error));
-  const offline = useEngineState(playback, (state) => state.offline);
+  const awaitsConnection = useEngineState(playback, (state) => state.awaitsConnection);
   const hidesAll = useEngineState(playback, isVideoCovered);
   const insets = useSafeAreaInsets();
   // Keeps the kind of cover during its fade-out, so that a full one doesn't turn into a spinner.
@@ -64,7 +64,7 @@ export function LoadingCover({ playback, onChangeSource, onClose, ...art }: Load
         <PlayerLoadingOverlay
           {...art}
           compact={cover === 'ring'}
-          label={offline ? t('Waiting for connection') : null}
+          label={awaitsConnection ? t('Waiting for connection') : null}
         />
         {hidesAll && (
           <View style={[styles.back, { top: Math.max(insets.top, 8) + 4, start: insets.left + 12 }]}>
@@ -72,8 +72,8 @@ export function LoadingCover({ playback, onChangeSource, onClose, ...art }: Load
           </View>
         )}
       </View>
-      {/* The full cover itself says that the device is offline. */}
-      {waiting && (cover === 'ring' || !offline) && (
+      {/* The full cover itself says that it waits for a connection. */}
+      {waiting && (cover === 'ring' || !awaitsConnection) && (
         <WaitNotice cover={cover} playback={playback} onChangeSource={onChangeSource} />
       )}
     </>

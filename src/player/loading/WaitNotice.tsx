@@ -18,7 +18,7 @@ interface WaitNoticeProps {
 /** Tells why a film has stopped, unless it is only buffering. */
 export function WaitNotice({ cover, playback, onChangeSource }: WaitNoticeProps) {
   const { height } = useWindowDimensions();
-  const offline = useEngineState(playback, (state) => state.offline);
+  const awaitsConnection = useEngineState(playback, (state) => state.awaitsConnection);
   const reconnecting = useEngineState(playback, (state) => state.reconnecting);
   const receiving = useEngineState(playback, (state) => state.receiving);
   const [isLong, setLong] = useState(false);
@@ -31,7 +31,7 @@ export function WaitNotice({ cover, playback, onChangeSource }: WaitNoticeProps)
     };
   }, [reconnecting]);
   const place = { top: height / 2 + BELOW_CENTRE[cover] };
-  if (offline) return <NoticePill text={t('Waiting for connection')} place={place} />;
+  if (awaitsConnection) return <NoticePill text={t('Waiting for connection')} place={place} />;
   if (!reconnecting) return null;
   return (
     <NoticePill text={receiving ? t('The source is slow') : t('Waiting for the source to answer')} place={place}>
