@@ -44,11 +44,6 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 const SEASON = 10_000;
 const NO_SIGNAL: EpisodeSignal = { kind: 'none' };
 
-function parseEpisodeReleaseDate(text: unknown): Date | null {
-  const at = parseTime(text);
-  return at === undefined ? null : new Date(at);
-}
-
 const episodeNumberOf = ({ episodeNumber, episode }: AddonVideo) => episodeNumber ?? episode;
 
 /** Midnight UTC of a day. Days in UTC are equally long, so differences can be counted in days. */
@@ -88,11 +83,8 @@ function datedEpisodes(videos: readonly AddonVideo[]): DatedEpisode[] {
 }
 
 /** The time from which episodes count as new: when the series was last watched or, if it never was, saved. */
-function anchorFor(imdbId: string, history: readonly HistoryItem[], libraryAddedAt?: string): Date | null {
-  const times = history.filter((row) => row.imdbId === imdbId).map(({ watchedAt }) => parseTime(watchedAt) ?? 0);
-  const watchedAt = Math.max(0, ...times);
-  return watchedAt > 0 ? new Date(watchedAt) : parseEpisodeReleaseDate(libraryAddedAt);
-}
+const anchorFor = (rows: readonly HistoryItem[], libraryAddedAt?: string): number | undefined =>
+  Math.max(0, ...rows.map(({ watchedAt }) => parseTime(watchedAt) ?? 0)) || parseTime(libraryAddedAt);
 
 const numberedLists = new WeakMap<readonly AddonVideo[], ReadonlySet<number>>();
 
@@ -161,8 +153,8 @@ export function buildEpisodeAvailabilitySummary(
     ({ season, releasedAt, position }) =>
       season > 0 && releasedAt <= at && position > lastWatched && !watched.has(position),
   );
-  const anchor = anchorFor(imdbId, rows, libraryAddedAt);
-  const anchorDay = anchor ? dayAt(localDayKey(anchor)) : Number.POSITIVE_INFINITY;
+  const anchor = anchorFor(rows, libraryAddedAt);
+  const anchorDay = anchor === undefined ? Number.POSITIVE_INFINITY : dayAt(localDayKey(new Date(anchor)));
   const fresh = unwatched.filter(({ day }) => day >= anchorDay);
   const first = fresh[0];
   const last = fresh.at(-1);

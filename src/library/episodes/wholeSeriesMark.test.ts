@@ -19,3 +19,20 @@ test.each([
   const [request] = withoutSeriesMark(mark, [wanted], { history, watchedIndex: [] });
   expect(request?.episodes).toHaveLength(count);
 });
+
+test.each([
+  ['all its episodes', [1, 2, 3], 3],
+  ['the last one, but not all', [1, 3], 0],
+])('unmarking a series that the player marked after %s unmarks %s', (_what, played, count) => {
+  const row = { imdbId: 'tt1', progress: 100, watchedAt: '2026-01-01T20:00:00.000Z' };
+  const special = { ...row, season: 0, episode: 1, nextSeas: 0, nextEp: 2 };
+  const history = played.map((episode) => ({
+    ...row,
+    season: 1,
+    episode,
+    ...(episode < 3 && { nextSeas: 1, nextEp: episode + 1 }),
+  }));
+  const wanted = { imdbId: 'tt1', watched: false, episodes: played.map((episode) => ({ season: 1, episode })) };
+  const left = withoutSeriesMark(undefined, [wanted], { history: [special, ...history], watchedIndex: [] });
+  expect(left.flatMap(({ episodes }) => episodes)).toHaveLength(count);
+});

@@ -87,6 +87,15 @@ function originOf({ from, until }: SeriesMark, row: HistoryItem | undefined): 'm
   return isAtEnd && at > (parseTime(until) ?? 0) + TIME_ERROR_MS ? 'after' : 'mark';
 }
 
+/** Whether an episode is unwatched although the one before it was played. Specials don't count. */
+function hasGap({ imdbId }: MarkEpisodesRequest, seen: SeenEpisodes): boolean {
+  const [rows, index] = [rowsOf(seen, imdbId), new Set(seen.watchedIndex)];
+  return [...rows.values()].some(({ nextSeas: season, nextEp: episode }) => {
+    if (!season || episode == null) return false;
+    return !isEpisodeWatched(rows.get(historyItemKey({ imdbId, season, episode })), index, imdbId, season, episode);
+  });
+}
+
 /**
  * The episodes to unmark when the user unmarks a series: only those that `mark` has changed, with their earlier
  * progress. If all of them were played to their end since, every watched episode of the series is unmarked.
@@ -96,7 +105,8 @@ export function withoutSeriesMark(
   requests: readonly MarkEpisodesRequest[],
   seen: SeenEpisodes,
 ): readonly MarkEpisodesRequest[] {
-  if (!mark) return requests;
+  // The player marks a series after its last episode, even if others were skipped. Undoing that keeps all progress.
+  if (!mark) return requests.some((request) => hasGap(request, seen)) ? [] : requests;
   const index = new Set(seen.watchedIndex);
   const covered = new Map(mark.places.map((row) => [historyItemKey(row), row]));
   let [marked, seenAfter] = [0, 0];
