@@ -1,3 +1,4 @@
+import { isRecord } from '#/core/values/records';
 import { type Message, t } from './messages';
 
 const ERROR_KEY = /^api\.errors\.[A-Za-z0-9_.]+$/;
@@ -7,8 +8,8 @@ const ERROR_KEY = /^api\.errors\.[A-Za-z0-9_.]+$/;
  * unchanged.
  */
 export function localizeApiError(body: unknown): unknown {
-  if (typeof body !== 'object' || body === null || Array.isArray(body)) return body;
-  const { messageKey, error, message } = body as Record<string, unknown>;
+  if (!isRecord(body)) return body;
+  const { messageKey, error, message } = body;
   if (typeof messageKey !== 'string' || !ERROR_KEY.test(messageKey)) return body;
   const text = t(messageKey as unknown as Message);
   if (text === '' || text === messageKey) return body;

@@ -4,7 +4,10 @@ import { RequestFailure } from '#/core/requests/requestClient';
 export const failureStatus = (error: unknown): number | undefined =>
   error instanceof RequestFailure ? error.response?.status : undefined;
 
-/** Whether a request failed without a response. The server may have processed it all the same. */
+/**
+ * Whether a request failed without a response. A proxy's gateway error counts too, since `apiClient` reports it as a
+ * lost connection. The server may have processed the request all the same.
+ */
 export const hasNoResponse = (error: unknown): boolean => error instanceof RequestFailure && !error.response;
 
 /**

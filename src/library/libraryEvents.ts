@@ -20,7 +20,7 @@ const guestAdopted = createListeners<[profileId: string]>('Library', 'guest list
 export const onTitleMarked = marked.add;
 /** Called when rows are removed from a profile's history; without season and episode, those of the whole title. */
 export const onHistoryRemoved = historyRemoved.add;
-/** Called when another device of the account asks to be signed in to a media server. */
+/** Called when another device asks to be signed in to a media server, and when the status of such a request changes. */
 export const onHandoffNotice = handoff.add;
 /** Called with the profile of a new account that takes over a guest's data. */
 export const onGuestAdopted = guestAdopted.add;

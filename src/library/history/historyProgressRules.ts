@@ -66,15 +66,15 @@ export const isPushableHistoryItem = (row: HistoryItem): boolean =>
   historyDurationSeconds(row) >= MIN_HISTORY_DURATION_SECONDS && historyProgressSeconds(row) > 0;
 
 /**
- * A watched row that is played again stays watched, and gets the new position. The longer of the two durations is kept,
- * since a mark's duration is a guess and may be shorter than the position.
+ * A watched row that is played again stays watched, and gets the new position. It keeps the longer of the two durations,
+ * unless the old one was only guessed for a mark.
  */
 export function applyLocalRewatchSave(previous: HistoryItem | undefined, next: HistoryItem): HistoryItem {
   if (!isWatchedRow(previous) || !previous || isWatchedRow(next)) return next;
   const { progress, progressSeconds, durationSeconds } = previous;
   const before = parseNumber(previous.duration) ?? 0;
-  // Leaves out the old `progressSeconds`, which don't fit the longer duration.
-  if ((parseNumber(next.duration) ?? 0) > before) return { ...next, progress: 100 };
+  // Leaves out the old `progressSeconds`, which don't fit the new duration.
+  if (previous.isMark || (parseNumber(next.duration) ?? 0) > before) return { ...next, progress: 100 };
   return {
     ...next,
     progress,

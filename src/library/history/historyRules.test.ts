@@ -56,6 +56,8 @@ test('a watched title that is played again stays watched, with the new resume po
   expect(shownOf(again)).toEqual([]);
   const long = applyLocalRewatchSave(watched, episode({ progress: 50, duration: 6000, currentTime: 3000 }));
   expect([watchedState(long), resumeSecondsFor(long)]).toEqual([true, 3000]);
+  const marked = { ...watched, duration: 2700, currentTime: 2700, isMark: true };
+  expect(applyLocalRewatchSave(marked, episode({ duration: 1300 }))).toMatchObject({ progress: 100, duration: 1300 });
   const [filmAgain] = shownOf({ ...again, type: 'movie', season: undefined, episode: undefined });
   expect(filmAgain?.progress).toBeCloseTo(9.9);
 });

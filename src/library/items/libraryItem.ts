@@ -31,7 +31,7 @@ export interface LibraryItem {
   favoritedAt?: string;
   watched?: boolean;
   watchedAt?: string;
-  /** Set if the whole series was marked as watched. Not all backends store it. */
+  /** Set if the user marked the whole series as watched, not if the player did. Not all backends store it. */
   seriesMark?: SeriesMark;
   /** 1 to 10. */
   userRating?: number | null;

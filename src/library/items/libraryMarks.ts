@@ -21,7 +21,7 @@ export type ChangedMarks = Readonly<Partial<Record<LibraryMark, string>>>;
 export type EditedTitle = LibraryItem & { changed?: ChangedMarks };
 
 /** Dates have to differ by this much to keep their order on all backends, since some store whole seconds. */
-const STEP_MS = 1000;
+export const EDIT_STEP_MS = 1000;
 
 /** Copies the `marks` of `other` to `row`. */
 export function withMarksOf<Row extends object>(row: Row, other: object, marks: readonly LibraryMark[]): Row {
@@ -40,6 +40,6 @@ export function withMarksChanged<Row extends object>(
   timeOf: (row: Row) => number,
 ): Row {
   const at = timeOf(other);
-  const last = timeOf(row) >= at ? row : { ...other, updatedAt: new Date(at + STEP_MS).toISOString() };
+  const last = timeOf(row) >= at ? row : { ...other, updatedAt: new Date(at + EDIT_STEP_MS).toISOString() };
   return withMarksOf(withMarksOf(last, other, LIBRARY_MARKS), row, marks);
 }

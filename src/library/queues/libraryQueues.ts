@@ -56,13 +56,13 @@ const parseEntries = (value: unknown) => asRecord(value) as PendingHistory;
 const recordsOf = (entry: HistoryDelete) => [historyItemKey(entry), ...(entry.isUnwatched ? [entry.imdbId] : [])];
 
 /** Stands for all titles, since earlier versions of the app did not store which titles were edited. */
-const ALL_TITLES = '*';
+const UNKNOWN_TITLES = '*';
 /** The edited marks by `imdbId`; null if they are unknown. */
 type Edits = Readonly<Record<string, ChangedMarks | null>>;
 const parseEdits = (value: unknown): Edits =>
   isRecord(value)
     ? (value as Edits)
-    : Object.fromEntries((value === 1 ? [ALL_TITLES] : textsIn(value)).map((id) => [id, null]));
+    : Object.fromEntries((value === 1 ? [UNKNOWN_TITLES] : textsIn(value)).map((id) => [id, null]));
 
 /** Each profile's writes that the backend has not accepted yet, kept across restarts. */
 export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
@@ -191,12 +191,12 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     },
     isEdited(profileId: string, imdbId: string): boolean {
       const titles = edits.read(profileId);
-      return imdbId in titles || ALL_TITLES in titles;
+      return imdbId in titles || UNKNOWN_TITLES in titles;
     },
     /** The titles with unsent edits, in their current state. */
     editedTitles(profileId: string, library: readonly LibraryItem[]): readonly EditedTitle[] {
       const titles = edits.read(profileId);
-      if (ALL_TITLES in titles) return library;
+      if (UNKNOWN_TITLES in titles) return library;
       return library
         .filter(({ imdbId }) => imdbId in titles)
         .map((row) => ({ ...row, changed: titles[row.imdbId] ?? undefined }));
@@ -222,7 +222,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       const refused = new Set(waiting(profileId).filter((record) => refusals.has(prefix + record)));
       return {
         isRefused: (record) => refused.size > 0 && deletionKeysFor(record).some((key) => refused.has(key)),
-        hasTitle: (imdbId) => !unknown.has(imdbId) && edited[imdbId] !== null && !(ALL_TITLES in edited),
+        hasTitle: (imdbId) => !unknown.has(imdbId) && edited[imdbId] !== null && !(UNKNOWN_TITLES in edited),
         changedMarks: (imdbId) => edited[imdbId] ?? undefined,
         // Also checks the row's season and title, since their deletion may be queued.
         hasRow: (rowKey) => !deletionKeysFor(rowKey).some((key) => unknown.has(key)),

@@ -2,14 +2,13 @@ import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { isoTime, parseTime } from '#/core/values/times';
+import { EDIT_STEP_MS } from '../items/libraryMarks';
 import type { LibraryLists } from './libraryLists';
 
 const KEY = 'kinzo.sync.datedAhead';
 /** Used as `imdbId` for edits of the whole history. */
 export const ALL_TITLES = '';
 const MAX_TITLES = 200;
-/** Dates have to differ by this much to keep their order on all backends, since some store whole seconds. */
-const STEP_MS = 1000;
 
 /**
  * Sets the dates of a title's edits: now, or just after its latest change or removal if that is dated in the future.
@@ -25,7 +24,7 @@ export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: L
     const removals = readRemovals();
     const earlierTimes = [removals[imdbId], removals[ALL_TITLES], ...dismissedTimes, ...changedTimes];
     const latest = Math.max(0, ...earlierTimes.map((at) => at ?? 0));
-    return isoTime(latest <= now ? now : latest + STEP_MS);
+    return isoTime(latest <= now ? now : latest + EDIT_STEP_MS);
   }
 
   /** Like `editTime`, but also stores the time, since the edit may delete the record that would hold it. */

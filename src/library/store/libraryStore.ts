@@ -124,6 +124,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
     }
     lists.load(profileId);
     if (!profileId) return;
+    // `pull` sends only the active profile's queues, and the main profile may just have taken over a guest's data.
     if (profileId !== mainId) sendInactiveProfiles();
     pull.begin(before !== null);
   }

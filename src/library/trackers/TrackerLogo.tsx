@@ -3,7 +3,7 @@ import { View } from 'react-native';
 import { Defs, LinearGradient, Path, Rect, Stop, Svg } from 'react-native-svg';
 import { t } from '#/i18n/messages';
 import { rowLogoLayout, TRACKER_LOGO_HEIGHT, type TrackerLogoDescriptor, trackerLogoAspect } from './trackerLogoLayout';
-import { PINDLE_MARK, SIMKL_LOGO } from './trackerMarks';
+import { PINDLE_MARK, SIMKL_LOGO } from './trackerLogos';
 
 interface TrackerLogoProps {
   logo: TrackerLogoDescriptor;

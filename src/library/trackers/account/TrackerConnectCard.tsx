@@ -24,7 +24,7 @@ export function TrackerConnectCard({ info, status, page, connect }: ConnectCardP
   const { name, copy } = info;
   const { pin, isStarting, isWaitingForApproval, sawNoApproval } = page;
   const isAgain = status?.needsReauth || status?.reconnectSuggested;
-  const connectLabel = isAgain ? `Reconnect ${name}` : `Connect ${name}`;
+  const connectLabel = isAgain ? t('Reconnect {name}', { name }) : t('Connect {name}', { name });
   return (
     <SettingsGroup>
       <View style={styles.card}>
