@@ -1,5 +1,5 @@
-import type { Browser, Locator, Page } from '@playwright/test';
-import { CATALOG_TIMEOUT_MS } from '../../src/addons/protocol/requestLimits';
+import type { Browser, Locator, Page, Request } from '@playwright/test';
+import { CATALOG_TIMEOUT_MS, MANIFEST_TIMEOUT_MS } from '../../src/addons/protocol/requestLimits';
 import { backendClient } from '../backend';
 import { disableTimeouts } from '../disableTimeouts';
 import { type AddonHost, startAddonHost } from '../hosts/addonHost';
@@ -254,13 +254,31 @@ test("the account’s devices have the same add-ons, and a device that can't rea
 });
 
 test('after signing out a guest has the default add-ons, and is told if none is enabled', async ({ page, world }) => {
+  await disableTimeouts(page, MANIFEST_TIMEOUT_MS);
   await signIn(page, await backendClient(world.backend).createAccount());
+  await openAddons(page);
+  const [link = ''] = host.manifestUrls;
+  let letThrough = () => {};
+  const held = new Promise<void>((resolve) => {
+    letThrough = resolve;
+  });
+  const isForLink = (request: Request) => request.postData()?.includes(link) ?? false;
+  await page.route('**/http', async (route) => {
+    if (isForLink(route.request())) await held;
+    await route.continue();
+  });
+  await add(page, link);
+  await press(page, 'Go back');
   await openSettings(page, 'Account');
   await press(page, 'Sign out');
   await page.getByRole('dialog').getByRole('button', { name: 'Sign out' }).click();
   await press(page, 'Continue without account');
   await expect(card(page, 'The Quiet Machine').first()).toBeVisible();
-  await openAddons(page);
+  // The link that the account was adding must not reach the guest.
+  const responded = page.waitForResponse((response) => isForLink(response.request()));
+  letThrough();
+  await responded;
+  await openSettings(page, 'Addons');
   for (const name of ['Cinemeta', 'OpenSubtitles V3'])
     await page.getByRole('switch', { name: `Turn ${name} off` }).click();
   await press(page, 'Go back');

@@ -31,8 +31,12 @@ interface TrackingConsents {
 export function useTrackingConsents(listener: ConsentInstallListener): TrackingConsents {
   const { showDialog } = useDialog();
   const installAddon = useAddons((state) => state.installAddon);
-  const wantsConsent = useAddons(({ addons }) =>
-    addons.some(({ manifest }) => manifestTracking(manifest).needsConsent),
+  // Removing an add-on deletes its consent, so a change of this list loads the consents again.
+  const receivers = useAddons(({ addons }) =>
+    addons
+      .filter(({ manifest }) => manifestTracking(manifest).needsConsent)
+      .map(addonSyncId)
+      .join(' '),
   );
   const canConsent = useAuth(({ user, isGuest }) => user !== null && !isGuest);
   const [{ store, load, change, askForConsent, cancel, install }] = useState(() =>
@@ -43,7 +47,7 @@ export function useTrackingConsents(listener: ConsentInstallListener): TrackingC
     }),
   );
   const { known, saving, pending, isInstalling } = useStore(store);
-  useEffect(() => (canConsent && wantsConsent ? load() : undefined), [canConsent, wantsConsent, load]);
+  useEffect(() => (canConsent && receivers ? load() : undefined), [canConsent, receivers, load]);
   return {
     consentOf(addon) {
       if (!manifestTracking(addon.manifest).needsConsent) return undefined;

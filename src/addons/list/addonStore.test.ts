@@ -299,20 +299,25 @@ test('an account with an unconfirmed email address is not synced', async () => {
   end();
 });
 
-test('a guest’s add-ons are added to the list that the new account has from another device', async () => {
-  const user = { ...anna, emailVerified: false };
-  const installedAddons = [DEFAULT_ADDON_SEEDS[0]!, addon('a'), addon('b', { enabled: false })];
-  const account = { addons: [addon('c')], addonsSeededAt: 'x' };
-  const { state, world, signIn, end } = start({ user, account, stored: { installedAddons } });
-  signIn(anna, false, true);
-  await settle();
-  const shown = state().addons.map(({ id, enabled }) => `${id} ${enabled}`);
-  expect([shown, world.account.addons.map(({ id }) => id)]).toEqual([
-    ['c true', 'a true', 'b false'],
-    ['c', 'a', 'b'],
-  ]);
-  end();
-});
+test.each([
+  ['the address is confirmed', { ...anna, emailVerified: false }],
+  ['signing in, if it was confirmed on that device', null],
+])(
+  'a guest’s add-ons are added to the list that the new account has from another device, after %s',
+  async (_, user) => {
+    const installedAddons = [DEFAULT_ADDON_SEEDS[0]!, addon('a'), addon('b', { enabled: false })];
+    const account = { addons: [addon('c')], addonsSeededAt: 'x' };
+    const { state, world, signIn, end } = start({ user, isGuest: !user, account, stored: { installedAddons } });
+    signIn(anna, false, true);
+    await settle();
+    const shown = state().addons.map(({ id, enabled }) => `${id} ${enabled}`);
+    expect([shown, world.account.addons.map(({ id }) => id)]).toEqual([
+      ['c true', 'a true', 'b false'],
+      ['c', 'a', 'b'],
+    ]);
+    end();
+  },
+);
 
 test('an update keeps the switches, and never reinstalls an add-on that was removed meanwhile', async () => {
   const { state, ids, world, end } = start({ account: { addons: [addon('a', { enabled: false }), addon('b')] } });

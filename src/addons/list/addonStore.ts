@@ -33,8 +33,8 @@ export function createAddonStore(services: AddonStoreServices) {
   const { service, account, settings } = services;
   /** Replaced whenever the account changes, so that signing out and in again counts as a change too. */
   let owner: { accountId: string | null } = { accountId: null };
-  /** User id of an account whose email address isn't confirmed yet. */
-  let unconfirmedId: string | undefined;
+  /** Whether the list belongs to a guest, or to a new account whose email address isn't confirmed yet. */
+  let isGuestsList = false;
   let loads = 0;
   let hasTriedRepair = false;
 
@@ -107,10 +107,10 @@ export function createAddonStore(services: AddonStoreServices) {
     // Accounts with an unconfirmed email address aren't synced: it may be mistyped, and add-on URLs may contain API
     // keys.
     const accountId = user && isEmailVerified(user) ? user.id : null;
-    // If the email address was just confirmed, the account may already have a list from another device. The add-ons
-    // that were installed here are added to that list.
-    if (accountId && accountId === unconfirmedId) service.queueGuestAddons();
-    unconfirmedId = accountId ? undefined : user?.id;
+    // A guest's new account may already have a list from another device. The add-ons that were installed here are added
+    // to that list. If the guest has signed in to another account, none are left here.
+    if (accountId && isGuestsList) service.queueGuestAddons();
+    isGuestsList = !accountId && (isGuest || user !== null);
     if (accountId !== owner.accountId) {
       owner = { accountId };
       accountSync.beginAccount();
@@ -140,6 +140,7 @@ export function createAddonStore(services: AddonStoreServices) {
     pullFailed: false,
     listSource: 'cached',
 
+    fetchManifest,
     installAddon: (manifestUrl, given) =>
       whileLoading(async () => {
         put('install', manifestUrl, given ?? (await fetchManifest(manifestUrl)));

@@ -20,6 +20,8 @@ export interface AddonsState {
   /** The last sync with the account failed. It is being retried. */
   pullFailed: boolean;
   listSource: 'cached' | 'account' | 'guest_default';
+  /** Throws `AccountChangedError` if the account changed during the request. */
+  fetchManifest(manifestUrl: string): Promise<AddonManifest>;
   installAddon(manifestUrl: string, manifest?: AddonManifest): Promise<InstalledAddon>;
   installAddonWithOutcome(manifestUrl: string): Promise<AddonInstallOutcome>;
   /** Returns undefined if the add-on isn't installed any more. */
@@ -49,14 +51,12 @@ export interface AddonStoreServices extends BackendTaskServices {
 }
 
 /** Parts of the add-on store that its modules share. */
-export interface AddonStoreInternals {
+export interface AddonStoreInternals extends Pick<AddonsState, 'fetchManifest'> {
   accountId(): string | null;
   /** Returns a function that tells whether the account is still the same. For code with an `await`. */
   watchAccount(): () => boolean;
   /** Updates the store's state from the stored list. */
   show(more?: Partial<AddonsState>): void;
-  /** Throws `AccountChangedError` if the account changed during the request. */
-  fetchManifest(manifestUrl: string): Promise<AddonManifest>;
 }
 
 /** The user signed in or out during a request. */

@@ -3,10 +3,10 @@ import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { TriangleAlert } from '#/ui/icons/icons';
 import { useAddons } from '../AddonProvider';
-import { addonService } from '../addonService';
 import { useTrackingConsents } from '../consent/useTrackingConsents';
 import { normalizeAddonInput, parseAddonList } from '../links/addonLinks';
 import { summarizeAddonAdd } from '../links/addonSummaries';
+import { AccountChangedError } from '../list/addonStoreTypes';
 import { InvalidManifestError } from '../list/manifestParsing';
 import { describeAddonFailure } from '../protocol/addonHttp';
 import { manifestTracking } from '../protocol/addonProtocolHelpers';
@@ -16,7 +16,7 @@ import { useAddonSettingsPage } from './useAddonSettingsPage';
 /** State of the field for new add-ons, which takes one or more links. */
 export function useAddBar() {
   const { showDialog } = useDialog();
-  const { installAddon, installAddonWithOutcome } = useAddons();
+  const { fetchManifest, installAddon, installAddonWithOutcome } = useAddons();
   const { offerSetup } = useAddonSettingsPage();
   const [text, setText] = useState('');
   const [running, setRunning] = useState(0);
@@ -36,12 +36,13 @@ export function useAddBar() {
 
   async function addOne(link: string, isAddress: boolean): Promise<void> {
     try {
-      const manifest = await addonService.fetchManifest(link);
+      const manifest = await fetchManifest(link);
       if (manifestTracking(manifest).needsConsent) return consents.askForConsent(link, manifest);
       const addon = await installAddon(link, manifest);
       clear(text);
       offerSetup(addon);
     } catch (error) {
+      if (error instanceof AccountChangedError) return;
       // A single word may be the name of a computer in the local network. If there is none, the input wasn't a link.
       const isNoLink = !isAddress && describeAddonFailure(error) === 'network';
       showFailure(isNoLink ? new InvalidManifestError() : error, link);
