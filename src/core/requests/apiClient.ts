@@ -118,9 +118,10 @@ export function createApiClient(services: ApiClientServices): ApiClient {
   }
 
   async function sendOnce(call: Call): Promise<ApiResponse> {
+    // Read first, since another profile may be chosen while the session is renewed.
+    const profileId = serverProfileId(storage.getItem('activeProfileId'));
     call.sentToken = await tokenFor(call);
     if (!isCurrent(call)) throw notSignedIn(call);
-    const profileId = serverProfileId(storage.getItem('activeProfileId'));
     const headers: Record<string, string> = {
       ...(profileId && { 'X-Profile-Id': profileId }),
       'X-Kinzo-Request': newRequestId(),
