@@ -146,7 +146,7 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
       storage.removeItem(ACTIVE_IS_KID_KEY);
       copyActiveToTab();
     },
-    /** For a deleted profile. The kid flag stays, so that content remains filtered until another profile is chosen. */
+    /** Until the user picks a profile. The kid flag stays: if a kid's profile was deleted, content remains filtered. */
     forgetActiveProfile: () => storage.removeItem(ACTIVE_KEY),
   };
 }

@@ -138,7 +138,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     const remembered = profiles.find(({ id }) => id === rememberedId);
     const mode = isFirstChoice ? service.getStartMode() : 'last';
     isFirstChoice = false;
-    // After a kid's profile was deleted, the only remaining one must not be entered without asking.
+    // If a kid used the device last and their profile is gone, even the only one left isn't entered without asking.
     const mustAsk = !remembered && service.getActiveProfileIsKid();
     const decision = mustAsk ? { kind: 'pick' as const } : decideProfileStart({ profiles, rememberedId, mode });
     const chosen = decision.kind === 'enter' && profiles.find(({ id }) => id === decision.profileId);

@@ -56,6 +56,7 @@ export function ProfileSelectScreen() {
   const { profiles, activeProfile, isLoading, loadFailed } = useProfiles();
   const { requirePin } = useParentalPin();
   const [wasManageOpened, setManageOpened] = useState(false);
+  const [isAskingPin, setAskingPin] = useState(false);
   const [edited, setEdited] = useState<ProfileDraft | null>(null);
   const isManaged = mode === 'manage' || wasManageOpened;
   const isMainActive = activeProfile !== null && activeProfile.id === profiles[0]?.id;
@@ -117,8 +118,11 @@ export function ProfileSelectScreen() {
             kind="text"
             icon={Pencil}
             label={t('Manage profiles')}
+            busy={isAskingPin}
             onPress={async () => {
+              setAskingPin(true);
               if (await requirePin(t('Enter the parental PIN to manage profiles.'))) setManageOpened(true);
+              setAskingPin(false);
             }}
           />
         )

@@ -1,6 +1,5 @@
-import { noResponseText } from '#/core/requests/apiErrorMessage';
 import { type Message, message, t } from '#/i18n/messages';
-import { hasNoResponse } from '../failureText';
+import { accountFailureText } from '../failureText';
 import { isKidPinLockedError, kidPinLockedText, pinErrorText } from './pinErrors';
 import { tooManyAttemptsText } from './pinResetThrottle';
 import type { PinProof } from './pinService';
@@ -116,7 +115,7 @@ export function failRequest(manager: PinManagerState, failure: unknown): PinMana
   const isLocked = isKidPinLockedError(failure);
   const stopped = { ...manager, request: null, entry: '', newPin: '' };
   // `text` blames the entry, which may have been right if there was no response.
-  const orNoResponse = (text: Message) => (hasNoResponse(failure) ? noResponseText(failure) : t(text));
+  const orNoResponse = (text: Message) => accountFailureText(failure, t(text));
   if (request?.accountPassword) {
     const step = isLocked && request.newPin ? 'menu' : 'forgot';
     return { ...stopped, step, password: '', error: pinErrorText(failure, orNoResponse(WRONG_PASSWORD)) };

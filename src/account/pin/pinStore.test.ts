@@ -300,6 +300,33 @@ test('a change of the PIN whose answer is lost counts, at once or with the next 
   expect(other.shown()?.step).toBe('menu');
 });
 
+test.each([
+  ['typed', '2222', 'confirm'],
+  ['refused', '22222222', 'new'],
+])(
+  'a PIN that proves to be set late is not reported as the success of another one that was %s',
+  async (_, digits, step) => {
+    const { state, manage, shown, account, backend, settle } = await start();
+    const set = backend.handlers['POST /profiles/pin']!;
+    const verify = backend.handlers['POST /profiles/pin/verify']!;
+    const late = deferred<FakeResponse>();
+    const checks = [offline, () => late.promise, verify];
+    backend.handlers['POST /profiles/pin'] = async (request) => {
+      await set(request);
+      return offline();
+    };
+    backend.handlers['POST /profiles/pin/verify'] = (request) => checks.shift()!(request);
+    state().openPinManager();
+    await manage('11111111');
+    backend.handlers['POST /profiles/pin'] = set;
+    await manage(digits);
+    expect(shown()?.step).toBe(step);
+    late.resolve({ body: { data: { valid: true } } });
+    await settle();
+    expect([account.pin, shown()?.step, shown()?.success]).toEqual(['1111', 'menu', undefined]);
+  },
+);
+
 test('a change that never reached the account costs no more guesses once that has said so', async () => {
   const { state, manage, manager, backend, settle, hearProfileSync } = await start({ pin: '1234' });
   backend.handlers['POST /profiles/pin'] = () => offline();

@@ -111,7 +111,8 @@ export function createPinStore(services: PinStoreServices) {
     name: 'Pin',
     async work() {
       const request = unconfirmed;
-      const wasMade = request !== null && (await isDone(request));
+      // Not if another change was sent meanwhile: the user would take this success for that one's.
+      const wasMade = request !== null && (await isDone(request)) && request === unconfirmed;
       // Doesn't check this change again: a negative result counts as a wrong guess, and ten of them block the PIN.
       if (unconfirmed === request) unconfirmed = null;
       if (wasMade) succeed(request, true);
@@ -161,10 +162,10 @@ export function createPinStore(services: PinStoreServices) {
     unconfirmed = null;
     if (request.accountPassword) throttle.resetPinResetThrottle();
     // `isLate`: the response was lost, and the change was confirmed later. The open manager then shows the success,
-    // unless it is sending another change.
-    const sent = managerStore.getState().manager?.request;
-    const isSentAgain = sent === null || (sent !== undefined && sent.newPin === request.newPin);
-    const wasShown = isShown(request) || (isLate && isSentAgain);
+    // unless the user is making another change.
+    const current = managerStore.getState().manager;
+    const newPin = current?.request ? current.request.newPin : current?.newPin || request.newPin;
+    const wasShown = isShown(request) || (isLate && newPin === request.newPin);
     if (wasShown) update((manager) => completeRequest({ ...manager, request }, mayManage()));
     learn(request.newPin !== undefined, wasShown);
   }

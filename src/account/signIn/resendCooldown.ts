@@ -1,4 +1,5 @@
 import { RequestFailure } from '#/core/requests/requestClient';
+import { parseNumber } from '#/core/values/numbers';
 import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -11,9 +12,8 @@ const MAX_SECONDS = 3600;
 const TICK_MS = 250;
 
 function wholeSeconds(value: unknown): number | undefined {
-  const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
-  if (typeof number !== 'number' || !Number.isFinite(number) || number <= 0) return undefined;
-  return Math.min(Math.ceil(number), MAX_SECONDS);
+  const number = parseNumber(value);
+  return number !== undefined && number > 0 ? Math.min(Math.ceil(number), MAX_SECONDS) : undefined;
 }
 
 /** Reads the delay before the next request from a response or an error. */
