@@ -276,7 +276,7 @@ test("a covered screen isn't measured when a title opens or a font loads", async
     const watch = <Kind extends Element | Range>(prototype: Kind, elementOf: (measured: Kind) => Element | null) => {
       const measure = prototype.getBoundingClientRect;
       prototype.getBoundingClientRect = function (this: Kind) {
-        if (elementOf(this)?.closest('[style*="content-visibility: hidden"]')) counted.measuredUnseen++;
+        if (elementOf(this)?.closest('[data-hidden]')) counted.measuredUnseen++;
         return measure.call(this);
       };
     };
@@ -294,6 +294,19 @@ test("a covered screen isn't measured when a title opens or a font loads", async
     return (window as unknown as { measuredUnseen: number }).measuredUnseen;
   });
   expect(measuredUnseen).toBe(0);
+});
+
+test('a hidden tab is invisible in browsers without `content-visibility` too', async ({ page }) => {
+  await page.route('**/*.css', async (route) => {
+    const response = await route.fetch();
+    await route.fulfill({ response, body: (await response.text()).replaceAll('content-visibility', 'unknown') });
+  });
+  await enterAsGuest(page);
+  await tab(page, 'Settings').click();
+  const setting = page.getByText('Theme, the Home screen');
+  await expect(setting).toBeVisible();
+  await tab(page, 'Home').click();
+  await expect(setting).toBeHidden();
 });
 
 test("a title that isn't for kids closes on a kid’s profile", async ({ page, world }) => {

@@ -48,8 +48,7 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
 
   useLayoutEffect(() => {
     const element = elementOf(ref.current);
-    element.style.contentVisibility = isHidden ? 'hidden' : 'visible';
-    // With this attribute, page.css pauses the screen's animations.
+    // With this attribute, page.css hides the screen and pauses its animations.
     element.toggleAttribute('data-hidden', isHidden);
     visibility.setHidden(isHidden);
   }, [isHidden, visibility]);
