@@ -40,7 +40,7 @@ export function friendRoutes({ clock, accounts, friends, isFindableByName, requi
 
   read('/', (accountId) =>
     friends.list(accountId, 'friends').map(({ id, userId, since }) => {
-      const presence = friends.presenceOf(userId, accountId);
+      const presence = friends.presenceOf(userId);
       const lastActiveAt = friends.lastActiveAt(userId);
       return {
         userId,

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { FRIEND_LIMIT } from '../../src/party/partyDefaults';
 import type { Accounts } from '../accounts/accounts';
 import type { Clock } from '../clock';
 import { httpError } from '../http/httpError';
@@ -27,7 +28,6 @@ interface Presence {
   hostedParty?: unknown;
 }
 
-const MAX_FRIENDS = 100;
 const MAX_PENDING = 50;
 
 export type Friends = ReturnType<typeof createFriends>;
@@ -38,7 +38,7 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
   const lastActive = store.table<number>('lastActive');
   const codes = createFriendCodes(store);
   const listeners = new Set<(change: FriendsChange) => void>();
-  let presenceOf = (_friendId: string, _viewerId: string): Presence => ({ isOnline: false, activities: [] });
+  let presenceOf = (_friendId: string): Presence => ({ isOnline: false, activities: [] });
 
   function emit(kind: FriendsChange['kind'], by: string, other: string) {
     for (const listener of listeners) listener({ kind, by, other });
@@ -59,8 +59,8 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
   }
 
   function checkRoomForOneMore(by: string, other: string) {
-    if (list(by, 'friends').length >= MAX_FRIENDS) throw httpError(409, 'youCanHaveUpTo100');
-    if (list(other, 'friends').length >= MAX_FRIENDS) throw httpError(409, 'thisUserCannotAcceptMoreFriends');
+    if (list(by, 'friends').length >= FRIEND_LIMIT) throw httpError(409, 'youCanHaveUpTo100');
+    if (list(other, 'friends').length >= FRIEND_LIMIT) throw httpError(409, 'thisUserCannotAcceptMoreFriends');
   }
 
   function befriend(by: string, other: string, id: string) {
@@ -95,7 +95,7 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
     },
 
     onChange: (listener: (change: FriendsChange) => void) => void listeners.add(listener),
-    presenceOf: (friendId: string, viewerId: string) => presenceOf(friendId, viewerId),
+    presenceOf: (friendId: string) => presenceOf(friendId),
     /** Sets the function behind `presenceOf`. The watch parties provide it, since their sockets show who is online. */
     takePresenceFrom(source: typeof presenceOf) {
       presenceOf = source;

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import * as v from 'valibot';
 import type { CreatedRoom, HostedParty, InviteResponse, RoomJoinResponse } from '../../src/party/partyProtocol';
+import { PARTY_CODE_LENGTH } from '../../src/party/rules/friendCodes';
 import { randomCode } from '../friends/friendCodes';
 import { type ErrorKey, errorFields, HttpError, httpError } from '../http/httpError';
 import type { Caller } from '../http/signedIn';
@@ -10,7 +11,6 @@ import type { Connection, TimerClock, UserDirectory } from './partyTypes';
 import { createPresence } from './presence';
 import { createRoom, MAX_MEMBERS, type Room, roomClosedPayload } from './room';
 
-const CODE_LENGTH = 6;
 const KEPT_CODES = 1000;
 
 type EventName = keyof typeof MESSAGE_SCHEMAS;
@@ -255,8 +255,8 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
         throw httpError(409, 'thisAccountIsInAWatchParty', { isSeatElsewhere: true });
       hosted.get(userId)?.room.close('theHostStartedAnotherParty');
       leaveSeat(userId);
-      let code = randomCode(CODE_LENGTH);
-      while (rooms.has(code) || ended.has(code)) code = randomCode(CODE_LENGTH);
+      let code = randomCode(PARTY_CODE_LENGTH);
+      while (rooms.has(code) || ended.has(code)) code = randomCode(PARTY_CODE_LENGTH);
       const room: Room = createRoom(code, userId, wanted, { clock, users, onClosed: () => forget(room) });
       rooms.set(code, room);
       hosted.set(userId, { room, profileId });

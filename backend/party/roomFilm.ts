@@ -1,4 +1,5 @@
-import type { PartyMedia, WatchPartyRoom, WireSource } from '../../src/party/partyProtocol';
+import type { PartyMedia, WatchPartyRoom } from '../../src/party/partyProtocol';
+import type { WireSource } from '../../src/sources/partySource';
 import type { Message, NewRoom } from './partyMessages';
 import type { Emit, TimerClock } from './partyTypes';
 import type { RoomPlayback } from './roomPlayback';

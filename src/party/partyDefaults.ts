@@ -7,4 +7,6 @@ export const DEFAULT_PARTY_SETTINGS: Readonly<PartySettings> = {
   autoplayNext: true,
 };
 
+export const FRIEND_LIMIT = 100;
+
 export const REACTION_EMOTES = ['👍', '😂', '❤️', '😮', '🔥', '😭', '💀'] as const;

@@ -1,20 +1,13 @@
 // Messages between the app and the backend about parties and friends. Positions and durations are in seconds, times in
 // epoch milliseconds on the backend's clock.
 
+import type { WireSource } from '#/sources/partySource';
+
 export interface PartySettings {
   pauseMode: 'everyone' | 'host';
   friendsOnly: boolean;
   approveJoins: boolean;
   autoplayNext: boolean;
-}
-
-/** The host's source, without a URL. Empty fields are omitted. */
-export interface WireSource {
-  /** Hash of the file and the room's `matchKey`, by which members find the same file among their own sources. */
-  matchToken?: string;
-  /** Quality and size of the file, such as "4K · HDR10 · 20.4 GB". At most 80 characters. */
-  tags?: string;
-  durationSec?: number;
 }
 
 export interface PartyMedia {
@@ -217,6 +210,7 @@ export interface PartyClientEvents {
   ): void;
 }
 
+/** The host's `room:sync`, `room:seek`, `room:media_change` and `room:source_update` are forwarded only to guests. */
 export interface PartyServerEvents {
   'room:participant_joined'(member: PartyMember): void;
   'room:participant_left'(member: { userId: string; username: string }): void;

@@ -382,7 +382,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     return [
       on('FRIEND_PRESENCE', ({ online }) => applyFriendEvent(withOnline(get(), asArray(online)))),
       on('FRIEND_ONLINE', ({ userId }) => applyFriendEvent(withOnline(get(), [userId]))),
-      on('FRIEND_OFFLINE', ({ userId }) => applyFriendEvent(withOffline(get(), userId))),
+      on('FRIEND_OFFLINE', ({ userId }) => applyFriendEvent(withOffline(get(), userId, clock.now()))),
       on('FRIEND_ACTIVITY', ({ userId, activities }) => applyFriendEvent(withActivities(get(), userId, activities))),
       on('FRIEND_PARTY_STARTED', ({ userId, party }) => applyFriendEvent(withHostedParty(get(), userId, party))),
       on('FRIEND_PARTY_ENDED', ({ userId, code }) => {

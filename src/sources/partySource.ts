@@ -14,8 +14,11 @@ export interface PartySource {
   matchable: boolean;
 }
 
-interface WireSource {
+/** `PartySource` as it is sent. Empty fields are omitted. */
+export interface WireSource {
+  /** Hash of the file and the room's `matchKey`, by which members find the same file among their own sources. */
   matchToken?: string;
+  /** Quality and size of the file, such as "4K · HDR10 · 20.4 GB". At most 80 characters. */
   tags?: string;
   durationSec?: number;
 }

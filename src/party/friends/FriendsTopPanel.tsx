@@ -11,12 +11,13 @@ import { spacing } from '#/ui/theme/layoutTokens';
 import { useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PillButton } from '../controls/PillButton';
 import { partyStyles } from '../controls/partyStyles';
+import { FRIEND_LIMIT } from '../partyDefaults';
 import { formatFriendCode, showFriendCodeCharsLine } from '../rules/friendCodes';
 import { useClipboardPartyLink } from '../screens/linkDialogs';
 import { shareLinkService } from '../share/shareLinkService';
 import { codeInMessage, friendShareText, normalizePartyCode } from '../share/shareLinks';
 import { useWatchParty } from '../WatchPartyProvider';
-import { FRIEND_LIMIT, type FriendActions } from './friendActions';
+import type { FriendActions } from './friendActions';
 
 const MIN_JOIN_CODE_LENGTH = 4;
 const MAX_JOIN_CODE_LENGTH = 8;

@@ -2,14 +2,13 @@ import { abortSignalWhile } from '#/core/abortSignalWhile';
 import { describeFriendsFailure } from '#/core/reports/friendsFailures';
 import { t } from '#/i18n/messages';
 import { AlertTriangle, Check } from '#/ui/icons/icons';
+import { FRIEND_LIMIT } from '../partyDefaults';
 import type { Friend } from '../partyProtocol';
 import { classifyFriendInput, friendRequestBody, friendRequestContext } from '../rules/friendCodes';
 import { inviteSentText } from '../rules/partyInvites';
 import type { PartyInvite } from '../state/friendsState';
 import { explainFriendsFailure, failureDialog } from './friendsFailure';
 import type { FriendsServices } from './friendsStore';
-
-export const FRIEND_LIMIT = 100;
 
 export type FriendActions = ReturnType<typeof createFriendActions>;
 

@@ -38,7 +38,9 @@ test('a watching friend is listed separately, counts among all friends, and move
   const party = partyWith([friend('ann'), friend('ben', { activities: [film], isWatching: true })]);
   const sent = [{ friendshipId: 'x', toUserId: 'ann', toUsername: 'ann', createdAt: '' }];
   expect(keys(party, { ...LOADED, sent })).toEqual(['Watching now', 'f-ben', 'All friends (2)', 'f-ann']);
-  expect(keys({ ...party, ...withOffline(party, 'ben') }, LOADED)).toEqual(['All friends (2)', 'f-ann', 'f-ben']);
+  const left = withOffline(party, 'ben', 5000);
+  expect(keys({ ...party, ...left }, LOADED)).toEqual(['All friends (2)', 'f-ann', 'f-ben']);
+  expect(lastActiveLabel(left.friends[1]?.lastActiveAt, 6000)).toBe('Active just now');
 });
 
 test('"No friends" shows only after the friends have loaded', () => {

@@ -17,6 +17,7 @@ import { hostTargetNow } from '../timing/serverTime';
 import type { Send, ServerListeners } from './partySocket';
 
 const BROADCAST_MS = 2000;
+/** Checked every `BROADCAST_MS`, so a paused host sends its position every 6 s. */
 const PAUSED_BROADCAST_MS = 4900;
 
 interface PlaybackServices {
@@ -53,7 +54,7 @@ export function createPartyPlayback(services: PlaybackServices) {
   let stallReported = false;
   /** Whether the room waits for this member, by its own list. */
   let isAwaited = false;
-  /** The room's last known position, for a player that opens late. */
+  /** The room's last known position, for a player that opens late and for a host who starts again from the lobby. */
   let lastJoinState: PartyPlaybackState | null = null;
   let lastReadyCheck = '';
 
@@ -69,6 +70,11 @@ export function createPartyPlayback(services: PlaybackServices) {
   function stopHostBroadcast(): void {
     isBroadcasting = false;
     broadcast.cancel();
+  }
+
+  /** Notes the room's position for the host, since the backend forwards what the host sends only to the guests. */
+  function noteOwnPosition(position: number, paused = lastJoinState?.paused ?? true): void {
+    lastJoinState = { position, paused, ts: serverNow() };
   }
 
   function emitStall(stalled: boolean, position = Number.NaN): void {
@@ -115,6 +121,7 @@ export function createPartyPlayback(services: PlaybackServices) {
       const [position, pending] = [numberOrNull(arm.position) ?? 0, asArray(arm.pending)];
       wpLog('arm', { position, pending: pending.length });
       readyReported = false;
+      if (isHost()) noteOwnPosition(position, true);
       services.onArm();
       setGate({ kind: 'arming', position, pending, armUntil: numberOrNull(arm.armUntil), waitingTooLong: false });
     },
@@ -161,13 +168,17 @@ export function createPartyPlayback(services: PlaybackServices) {
         // An engine that reopens its source briefly reports 0, which must not send the guests back to the start.
         if (position <= 0 && last.position > 5) return;
         last = { position, at };
+        noteOwnPosition(position, paused);
         send('room:sync', { position, paused, hostTs: Math.round(serverNow()) });
       });
     },
     stopHostBroadcast,
     emitPlay: (position: number) => send('room:play', { position }),
     emitPause: (position: number) => send('room:pause', { position }),
-    emitSeek: (position: number) => send('room:seek', { position }),
+    emitSeek(position: number): void {
+      noteOwnPosition(position);
+      send('room:seek', { position });
+    },
     emitStartAt: (position: number) => send('room:start_at', { position }),
     forceStart: () => send('room:force_start'),
     emitSourceUpdate: (source: PartySource) => send('room:source_update', { source: toWireSource(source) }),
@@ -176,6 +187,7 @@ export function createPartyPlayback(services: PlaybackServices) {
       const change = { ...media, season, episode, videoId, position, poster: services.shareablePoster(media) };
       // Replaces the previous title's start position, at which the new title would otherwise open.
       setGate(gate.kind === 'arming' ? { ...gate, position } : OPEN_GATE);
+      noteOwnPosition(position, true);
       send('room:media_change', { ...change, ...(source && { source: toWireSource(source) }) });
     },
 

@@ -71,8 +71,8 @@ export const withActivities = (state: FriendsState, userId: string, activities: 
   friendActivities: new Map(state.friendActivities).set(userId, asArray(activities)),
 });
 
-export const withOffline = (state: FriendsState, userId: string) => ({
-  friends: changeFriends(state.friends, [userId], { isOnline: false }),
+export const withOffline = (state: FriendsState, userId: string, now: number) => ({
+  friends: changeFriends(state.friends, [userId], { isOnline: false, lastActiveAt: new Date(now).toISOString() }),
   onlineFriends: new Set([...state.onlineFriends].filter((id) => id !== userId)),
   ...withActivities(state, userId, []),
 });

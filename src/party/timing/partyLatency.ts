@@ -26,7 +26,7 @@ export function median(values: readonly number[]): number {
 type LatencyEstimator = ReturnType<typeof createLatencyEstimator>;
 
 /** Estimates a latency as the median of the last samples. */
-export function createLatencyEstimator(defaultMs: number, capMs: number, size = WINDOW, refuseAboveCap = false) {
+export function createLatencyEstimator(defaultMs: number, capMs: number, refuseAboveCap = false) {
   const largest = refuseAboveCap ? capMs : Math.max(LATENCY_SAMPLE_MAX_MS, capMs);
   let samples: number[] = [];
   return {
@@ -34,7 +34,7 @@ export function createLatencyEstimator(defaultMs: number, capMs: number, size = 
     /** Returns whether the sample was plausible. */
     add(ms: number): boolean {
       if (!(ms >= LATENCY_SAMPLE_MIN_MS && ms <= largest)) return false;
-      samples = [...samples, Math.min(ms, capMs)].slice(-size);
+      samples = [...samples, Math.min(ms, capMs)].slice(-WINDOW);
       return true;
     },
   };
@@ -46,13 +46,8 @@ interface StartLatencyPair {
 }
 
 export const createStartLatencyPair = (engine: EngineName): StartLatencyPair => ({
-  fromPause: createLatencyEstimator(START_LATENCY_DEFAULT_MS[engine], START_LATENCY_MAX_MS, WINDOW, true),
-  afterSeek: createLatencyEstimator(
-    START_LATENCY_AFTER_SEEK_DEFAULT_MS[engine],
-    START_LATENCY_AFTER_SEEK_MAX_MS,
-    WINDOW,
-    true,
-  ),
+  fromPause: createLatencyEstimator(START_LATENCY_DEFAULT_MS[engine], START_LATENCY_MAX_MS, true),
+  afterSeek: createLatencyEstimator(START_LATENCY_AFTER_SEEK_DEFAULT_MS[engine], START_LATENCY_AFTER_SEEK_MAX_MS, true),
 });
 
 export type StartKind = 'after_seek' | 'from_pause';

@@ -371,6 +371,22 @@ test('a member who opens the player minutes after joining starts at the position
   expect(Math.abs(c.film.position - a.film.position)).toBeLessThan(0.25);
 });
 
+test('a host who returns to the lobby goes on from a seek while paused, or with the episode chosen last', async () => {
+  const { pass, host, a } = await watching();
+  a.transport.togglePlay();
+  await pass(1000);
+  a.transport.seekTo(80);
+  expect(host.state().getFilmPosition()).toBe(80);
+  a.close();
+  const next = host.openPlayer(500, 2);
+  await pass(1700);
+  const { position } = next.film;
+  host.state().emitMediaChange(SECOND_EPISODE, position);
+  expect(host.state().getFilmPosition()).toBe(position);
+  await pass(5000);
+  expect(host.state().getFilmPosition()).toBe(position);
+});
+
 test('once a film has run to its end, the next start begins at 0', async () => {
   const { pass, host, guest, a, b } = await watching();
   host.state().emitHostDuration(400);
