@@ -271,7 +271,8 @@ test('a guest is told briefly that the host is offline, and is in sync again aft
     await expect(notice).toContainText('This party is no longer running.', TIMEOUT);
   }
   await expectAccessible(ben.page);
-  await button(ben.page, 'Back to home').click();
+  // Presses "Back to home", and doesn't play the film behind the notice.
+  await ben.page.keyboard.press('Space');
   await expect(ben.page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
   await expect(ben.page.locator('video')).toHaveCount(0);
   // Closing the film also dismisses the notice.

@@ -51,8 +51,10 @@ export function useControls(playback: Playback) {
       ArrowRight: () => transport.seekBy(SEEK_STEP_SECONDS.right),
       f: toggleFullScreen,
     };
-    // The error overlay has its own buttons, so it disables the shortcuts and keeps the pointer visible.
-    const hasFailed = () => Boolean(playback.store.getState().error);
+    // The error overlay and the notice that the party has ended have their own buttons, so they disable the shortcuts
+    // and keep the pointer visible.
+    const hasAlert = () =>
+      playback.store.getState().error !== null || party.getState().partyEndedNotice?.screen === 'film';
     /** As in `PlayerScreen`, the loading cover hides the controls, except while a party waits for its start. */
     const areControlsCovered = () => {
       const room = party.getState();
@@ -61,7 +63,7 @@ export function useControls(playback: Playback) {
     };
     const isStill = ({ paused, ended }: PlayerEngineState) => paused || ended;
     const followPointer = () =>
-      setPointerHidden(controls.getState().visibility === 'hidden' && !hasFailed() && !hasOpenOverlay());
+      setPointerHidden(controls.getState().visibility === 'hidden' && !hasAlert() && !hasOpenOverlay());
 
     setStill(isStill(playback.store.getState()));
     setCovered(isVideoCovered(playback.store.getState()));
@@ -79,7 +81,7 @@ export function useControls(playback: Playback) {
       party.subscribe(gestures.checkHold),
       onPointerMove(showControls),
       onMediaKey(({ name, time }) => {
-        if (hasFailed()) return;
+        if (hasAlert()) return;
         if (name === 'seekto') transport.seekTo(time);
         else if (name === 'seekbackward' || name === 'seekforward') transport.seekBy(MEDIA_KEY_SECONDS[name]);
         else if ((name === 'play') !== isRunning(playback.store.getState())) transport.togglePlay();
@@ -89,7 +91,7 @@ export function useControls(playback: Playback) {
         // Shortcuts also replay a sentence while its timing is adjusted. After Tab, the keys belong to the panel.
         const { panel, subtitleView } = controls.getState();
         const isTiming = panel === 'subtitles' && subtitleView === 'timing' && !tabbed;
-        const isTaken = (isTiming || !hasOpenOverlay()) && !hasFailed() && !areControlsCovered();
+        const isTaken = (isTiming || !hasOpenOverlay()) && !hasAlert() && !areControlsCovered();
         const shortcut = isTaken ? shortcuts[key] : undefined;
         if (shortcut && controls.getState().visibility === 'shown') showControls();
         shortcut?.();
