@@ -22,7 +22,7 @@ import { expectPlaying, pressPlay, sourceRow } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 import { enterWith } from '../pages/sourcesPage';
 import { translatePage } from '../pages/translation';
-import { planSample } from '../samples';
+import { planSample, resetSamples } from '../samples';
 
 const pick = (page: Page, name: string | RegExp) => page.getByRole('radio', { name, exact: true }).click();
 
@@ -311,6 +311,30 @@ test("a kid's library and calendar don't look empty while their titles are check
   await openTab(page, 'Library');
   await expect(page.getByRole('progressbar', { name: 'Loading', exact: true })).toBeVisible();
   await expect(heading(page, 'No items here')).toBeHidden();
+});
+
+test('a calendar that stays open for days shows episodes that were announced meanwhile', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  const [series] = await sampleTitles(world, 'Small Hours');
+  await saveTitles(account, [series!]);
+  const announce = async (name: string, days: number) => {
+    const released = new Date(Date.now() + days * 24 * 3_600_000).toISOString();
+    const meta = {
+      id: series!.imdbId,
+      name: series!.title,
+      videos: [{ id: name, season: 1, episode: 1, name, released }],
+    };
+    await resetSamples(world);
+    await planSample(world, { path: `/cinemeta/meta/series/${meta.id}`, times: 100, body: { meta } });
+  };
+  await announce('The Lamp', 1);
+  await page.clock.install();
+  await signIn(page, account);
+  await openTab(page, 'Releases');
+  await expect(page.getByText('The Lamp')).toBeVisible();
+  await announce('The Ladder', 12);
+  await page.clock.fastForward(8 * 24 * 3_600_000);
+  await expect(page.getByText('The Ladder')).toBeVisible();
 });
 
 test('a tab is visible again after another one was open', async ({ page }) => {

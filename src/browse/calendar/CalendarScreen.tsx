@@ -12,6 +12,7 @@ import { NimboSwap } from '#/ui/motion/NimboSwap';
 import { NimboSkeleton } from '#/ui/motion/skeletons';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { SnowListEdge } from '#/ui/winter/SnowListEdge';
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
 import type { ScrollProps } from '../CardGrid';
 import { LibraryBoundary } from '../LibraryBoundary';
@@ -28,6 +29,8 @@ type Page = AgendaWindow | 'month';
 
 /** Storage key of the chosen view, which all profiles on the device share. */
 const CALENDAR_VIEW_KEY = 'calendar_view';
+/** Height of the snowy edge above the list. It ends where the text of a sticky heading begins, so as not to dim it. */
+const SNOW_EDGE = 12;
 const VIEWS = [
   { id: 'list', icon: List, label: message('List view') },
   { id: 'month', icon: CalendarDays, label: message('Month view') },
@@ -104,7 +107,10 @@ function Releases() {
           </View>
         )}
       </View>
-      <Pages calendar={calendar} page={page} opened={opened} scrollProps={scrollProps} />
+      <View style={styles.whole}>
+        <Pages calendar={calendar} page={page} opened={opened} scrollProps={scrollProps} />
+        {page !== 'month' && <SnowListEdge scrollY={scrollY} height={SNOW_EDGE} />}
+      </View>
     </View>
   );
 }

@@ -1,16 +1,17 @@
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { use, useCallback, useEffect, useLayoutEffect, useReducer, useState } from 'react';
 import { useStore } from 'zustand';
 import { useProfiles } from '#/account/ProfileProvider';
 import { useAddons } from '#/addons/AddonProvider';
 import { catalogService } from '#/addons/titles/catalogService';
 import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { storage } from '#/core/storage';
-import { useToday } from '#/core/useToday';
+import { useToday, watchReturns } from '#/core/useToday';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
 import { isEpisodeWatched } from '#/library/history/watchedIndexRules';
 import { useLibrary } from '#/library/LibraryProvider';
 import { useWatchedIndexSet } from '#/library/titles/useFinishedTitles';
 import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
+import { ScreenVisibilityContext, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { useIsLoadingFirstAddons } from '../AddonsBoundary';
 import { useCheckedTitles } from '../useAllowedTitles';
 import { buildAgenda, type IsWatched } from './calendarAgenda';
@@ -35,6 +36,11 @@ export function useCalendar() {
   const index = useWatchedIndexSet();
   const today = useToday();
   const [reloads, setReloads] = useState(0);
+  // The page may stay open for days. Looking again requests only what is outdated, and nothing while another tab is open.
+  const [looks, countLook] = useReducer((last: number) => last + 1, 0);
+  const visibility = use(ScreenVisibilityContext);
+  const lookAgain = useCallback(() => void whenVisible(visibility).then(countLook), [visibility]);
+  useEffect(() => watchReturns(lookAgain), [lookAgain]);
   const hidden = useCalendarHidden(reloads).ids;
   const [episodes] = useState(() =>
     createCalendarMetasStore({
@@ -60,16 +66,14 @@ export function useCalendar() {
     // In a kid's profile, waits until it is known which series are allowed. Otherwise each allowed one would start
     // another load, and the stored episodes would be replaced by those of an incomplete list.
     if (!isChecking) void episodes.load(followedKey ? followedKey.split('\n') : []);
-  }, [episodes, followedKey, isChecking, reloads, addons]);
+  }, [episodes, followedKey, isChecking, reloads, looks, addons]);
   useEffect(() => episodes.end, [episodes]);
 
   const reload = () => {
     episodes.store.setState({ refreshing: !failed });
     setReloads(reloads + 1);
   };
-  useWhenOnline(() => {
-    if (failed) reload();
-  });
+  useWhenOnline(() => (failed ? reload() : lookAgain()));
 
   // Without the account's add-ons, it isn't certain that a series is unknown.
   const isEmpty = Object.keys(metas).length === 0;
