@@ -3,6 +3,7 @@ import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { ChoiceSheet } from '#/ui/dialogs/ChoiceSheet';
 import type { SheetOption } from '#/ui/dialogs/KinzoOptionSheet';
+import { useRootNavigation } from '#/ui/navigation/routes';
 import { Row, type RowProps, ToggleRow } from '#/ui/settingRows/Row';
 import { SettingsModal } from '#/ui/settingRows/SettingsModal';
 
@@ -28,20 +29,21 @@ interface ChoiceRowProps<Id extends string> extends RowProps {
   onChoose: (id: Id) => void;
   /** Label for a stored value that isn't among the options. Defaults to the value itself. */
   unknownLabel?: string;
-  /** The sheet opens only if this resolves to true. */
+  /** The sheet opens only if this resolves to true while the screen is still in front. */
   mayOpen?: () => Promise<boolean>;
 }
 
 /** A row that shows one of several options and opens a sheet with all of them. */
 export function ChoiceRow<Id extends string>(props: ChoiceRowProps<Id>) {
   const { choices, selectedId, onChoose, unknownLabel = selectedId, mayOpen, ...row } = props;
+  const navigation = useRootNavigation();
   return (
     <ChoiceSheet {...choices} selectedId={selectedId} onChoose={onChoose}>
       {(open) => (
         <Row
           valueText={choices.options.find(({ id }) => id === selectedId)?.label ?? unknownLabel}
           {...row}
-          onPress={() => (mayOpen ? void mayOpen().then((may) => may && open()) : open())}
+          onPress={() => (mayOpen ? void mayOpen().then((may) => may && navigation.isFocused() && open()) : open())}
         />
       )}
     </ChoiceSheet>

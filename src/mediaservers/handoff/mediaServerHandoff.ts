@@ -1,9 +1,9 @@
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
-import { RequestFailure } from '#/core/requests/requestClient';
 import type { MediaServerSecret } from '#/core/servers/mediaServerSecrets';
 import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
 import { asRecord, textOrNull } from '#/core/values/records';
 import { parseTime } from '#/core/values/times';
+import { failureStatus } from '#/library/failureStatus';
 import { nativeModules } from '#/platform/device/nativeModules';
 import type { handoffKeys } from '#/platform/transfers/handoffKeys';
 import type { MediaServerClient } from '../client/mediaServerClient';
@@ -28,7 +28,6 @@ const COLLECTION = '/media-servers/signin-requests';
 const MAX_DEVICE_NAME = 60;
 
 const pathOf = (requestId: string) => `${COLLECTION}/${encodeURIComponent(requestId)}`;
-const httpStatusOf = (error: unknown) => (error instanceof RequestFailure ? error.response?.status : undefined);
 
 /**
  * Lets one device of an account sign another one in to a server. For Jellyfin, it approves the other device's Quick
@@ -71,7 +70,7 @@ function createMediaServerHandoff(api: ApiClient, keys: typeof handoffKeys | und
         return { requestId, expiresAt, keyId: key?.keyId };
       } catch (error) {
         forgetKey(key?.keyId);
-        if (httpStatusOf(error) !== 404 && httpStatusOf(error) !== 405) throw error;
+        if (failureStatus(error) !== 404 && failureStatus(error) !== 405) throw error;
         isRouteMissing = true;
         throw new HandoffRouteMissing();
       }
@@ -81,7 +80,7 @@ function createMediaServerHandoff(api: ApiClient, keys: typeof handoffKeys | und
     pollHandoff: (requestId: string): Promise<HandoffRequest | null> =>
       api.get(pathOf(requestId)).then(
         ({ data }) => readHandoffRequest(data.data),
-        (error) => (httpStatusOf(error) === 404 ? null : Promise.reject(error)),
+        (error) => (failureStatus(error) === 404 ? null : Promise.reject(error)),
       ),
 
     /** Never throws, since the request expires by itself. */

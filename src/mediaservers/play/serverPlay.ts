@@ -26,7 +26,7 @@ interface ActivePlay {
 
 export type ServerPlays = ReturnType<typeof createServerPlays>;
 
-/** Reports the start and end of playback to the servers. One play is active at a time, and its end is reported once. */
+/** Keeps the active playback, one at a time, and reports its end to the server once. */
 export function createServerPlays(clientOf: (entryId: string) => Promise<MediaServerClient | null>, clock: Clock) {
   let active: ActivePlay | null = null;
   let pendingStop: Promise<void> = Promise.resolve();
@@ -88,10 +88,9 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
         })
         .catch(() => null);
       if (!client || !info) return null;
-      const sources = [info.sources.find(({ id }) => id === mediaSourceId) ?? info.sources.slice(0, 1)].flat();
-      const asked = {
-        ...omitNullish({ audioStreamIndex: audio, subtitleStreamIndex: subtitle }),
-      } as const;
+      const source = info.sources.find(({ id }) => id === mediaSourceId) ?? info.sources[0];
+      const sources = source ? [source] : [];
+      const asked = omitNullish({ audioStreamIndex: audio, subtitleStreamIndex: subtitle });
       const [option] = serverStreamOptions(client, { id: entryId, name: serverName }, { ...info, sources }, asked);
       return option ? { url: option.url, headers: client.requestHeaders(), ref: option.mediaServer } : null;
     },

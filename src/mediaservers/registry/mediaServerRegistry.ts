@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { isFresh } from '#/core/caching';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { activeMediaServers } from '#/core/servers/activeMediaServers';
 import { readAlternates } from '#/core/servers/learnedAddresses';
@@ -91,7 +92,7 @@ export function createMediaServerRegistry(services: RegistryServices) {
   }
 
   function announce(entryId: string): void {
-    if (now() - (announcedAt.get(entryId) ?? Number.NEGATIVE_INFINITY) < ONLINE_NOTICE_GAP_MS) return;
+    if (isFresh(announcedAt.get(entryId) ?? Number.NEGATIVE_INFINITY, ONLINE_NOTICE_GAP_MS, now())) return;
     announcedAt.set(entryId, now());
     online.emit(entryId);
   }

@@ -98,11 +98,12 @@ test('a server that responds is announced every ten seconds at most, and at once
   const { registry, probe, world } = await setUp({ home: 'mine' });
   const times: number[] = [];
   registry.subscribeServerOnline(() => times.push(world.now));
-  for (const now of [0, 5000, 11_000, 12_000, 13_000]) {
+  // The last time is after the clock was set back.
+  for (const now of [0, 5000, 11_000, 12_000, 13_000, 1000]) {
     Object.assign(world, { now, hosts: now === 12_000 ? {} : { home: 'mine' } });
     await probe();
   }
-  expect(times).toEqual([0, 11_000, 13_000]);
+  expect(times).toEqual([0, 11_000, 13_000, 1000]);
 });
 
 async function setUpLinks() {

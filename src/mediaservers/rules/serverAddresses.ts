@@ -9,7 +9,6 @@ interface AddressParts {
   /** With the port and any user part. */
   authority: string;
   host: string;
-  port: string;
   path: string;
 }
 
@@ -19,8 +18,8 @@ export function addressParts(address: string): AddressParts | null {
   if (!match) return null;
   const [, scheme = '', written = '', path = ''] = match;
   const authority = written.toLowerCase();
-  const [, host = '', port = ''] = /^(?:[^@]*@)?(\[[^\]]*\]|[^:]*)(?::(.*))?/.exec(authority) ?? [];
-  return { scheme: scheme.toLowerCase(), authority, host, port, path };
+  const [, host = ''] = /^(?:[^@]*@)?(\[[^\]]*\]|[^:]*)/.exec(authority) ?? [];
+  return { scheme: scheme.toLowerCase(), authority, host, path };
 }
 
 export const withoutTrailingSlashes = (text: string): string => text.replace(/\/+$/, '');

@@ -91,7 +91,7 @@ export function AccountActions() {
         label={t('Delete account')}
         onPress={async () => {
           // A kid must enter the PIN first: the next screen asks for the password, but the browser may fill that in.
-          if (await mayLeaveKidProfile()) navigation.navigate('DeleteAccount');
+          if ((await mayLeaveKidProfile()) && navigation.isFocused()) navigation.navigate('DeleteAccount');
         }}
       />
     </View>

@@ -16,10 +16,6 @@ export function readLastKnown(storage: KeyValueStorage, key: string | null): boo
 /** Null removes the entry. */
 export function writeLastKnown(storage: KeyValueStorage, key: string | null, value: boolean | null): void {
   if (!key) return;
-  try {
-    if (value === null) storage.removeItem(key);
-    else storage.setJSON(key, value);
-  } catch {
-    // If the value can't be stored, the next visit waits for the backend's response.
-  }
+  if (value === null) storage.removeItem(key);
+  else storage.setJSON(key, value);
 }

@@ -41,7 +41,7 @@ interface TitleArt {
 }
 
 interface TrackChoices {
-  /** "off", "addon:ID" or "embedded:LANGUAGE". */
+  /** "off", "addon:ID", "addon:LANGUAGE" (from another episode) or "embedded:LANGUAGE". */
   initialSubtitleId?: string;
   /** Seconds. */
   initialSubtitleOffset?: number;
@@ -191,10 +191,11 @@ export type RootNavigation = NavigationProp<
 > &
   StackActionHelpers<RootRoutes>;
 
-/** The root stack, also from inside a tab. */
+/** The root stack, also from inside a tab. Its `isFocused` tells whether the calling screen is in front. */
 export function useRootNavigation(): RootNavigation {
   const navigation = useNavigation<RootNavigation>();
-  return navigation.getParent<RootNavigation | undefined>() ?? navigation;
+  const root = navigation.getParent<RootNavigation | undefined>();
+  return root ? { ...root, isFocused: navigation.isFocused } : navigation;
 }
 
 /** This screen's route parameters, as in `useRouteParams<'Metadata'>()`. */

@@ -43,8 +43,7 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
   const library = useLibraryStore();
   const { showDialog } = useDialog();
 
-  async function playStream(option: ServerStreamOption, title: ServerPlayTitle, resumeSec: number) {
-    await stopActiveServerPlay();
+  function playStream(option: ServerStreamOption, title: ServerPlayTitle, resumeSec: number) {
     const session = resolvePlayerSession(option, settings.getState().settings);
     if (!session) {
       reportMediaServerFailure('playback', 'UNSUPPORTED', 'step=open');
@@ -93,7 +92,8 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
     const resumeSec = newerPositionSeconds(item.UserData, local);
     const play = async (offered: ServerStreamOption) => {
       const option = await withSavedAudio(offered, imdbId && savedAudioChoice(history, { imdbId, season, episode }));
-      if (isCurrent()) await playStream(option, title, resumeSec);
+      if (isCurrent()) await stopActiveServerPlay();
+      if (isCurrent()) playStream(option, title, resumeSec);
     };
     if (!options[0]) fail('NO_SOURCE', errorCode);
     else if (options.length > 1) chooseVersion(options, play);

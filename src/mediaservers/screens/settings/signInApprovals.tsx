@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
+import { createLatestRun } from '#/core/latestRun';
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { t } from '#/i18n/messages';
@@ -61,19 +62,18 @@ function RequestCard({
 export function SignInRequests({ entry }: { entry: MediaServerEntry }) {
   const [requests, setRequests] = useState<HandoffRequest[]>([]);
   useEffect(() => {
-    let latest: object | undefined;
+    const loads = createLatestRun();
     async function load() {
-      const asked = mediaServerHandoff.listHandoffRequests();
-      latest = asked;
+      const isCurrent = loads.begin();
       // On failure, the list stays as it is.
-      const all = await asked.catch(() => null);
-      if (all && latest === asked)
+      const all = await mediaServerHandoff.listHandoffRequests().catch(() => null);
+      if (all && isCurrent())
         setRequests(pendingForEntry(all, entry.id, mediaServerHandoff.settledRequests, Date.now()));
     }
     void load();
     const stop = onHandoffNotice(load);
     return () => {
-      latest = undefined;
+      loads.end();
       stop();
     };
   }, [entry.id]);
