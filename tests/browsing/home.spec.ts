@@ -161,11 +161,14 @@ test('Home says that no catalogue is switched on, with and without Continue Watc
   await press(page, 'Go back');
   // A new server's rows are hidden.
   const server = await sampleServer(world, 'jellyfin');
+  await server.watch('Neon Harbor', 60);
   await linkServer(page, server);
   const notice = page.getByRole('heading', { name: 'No catalog is switched on' });
   await page.setViewportSize({ width: 1093, height: 486 });
   await expect(row(page, 'Continue Watching')).toBeVisible();
   await expect(notice).toBeInViewport({ ratio: 1 });
+  const onServers = row(page, 'Continue watching on your servers');
+  await expect(onServers, 'its only film is in Continue Watching').toHaveCount(0);
 
   const { profileId } = account;
   const hiddenRows = async () =>
@@ -176,6 +179,7 @@ test('Home says that no catalogue is switched on, with and without Continue Watc
     account.request('POST', '/sync/settings', { profileId, settings: { hiddenHomeRows } });
   await hide(['continue', ...serverRows]);
   await expect(row(page, 'Continue Watching')).toHaveCount(0);
+  await expect(onServers).toBeVisible();
   await expect(notice).toBeVisible();
   await expect(page.getByRole('heading', { name: 'Nothing found yet' })).toHaveCount(0);
   await hide(['continue']);

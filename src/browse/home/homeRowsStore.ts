@@ -15,7 +15,7 @@ interface HomeRowsState {
   items: RowItems;
   /** Whether too little has loaded to show Home. */
   isLoading: boolean;
-  /** Every row failed to load. */
+  /** No row could be loaded or, without rows, the account's add-ons couldn't. */
   loadFailed: boolean;
   refreshing: boolean;
   /** Rows were missing after the last load. They are retried, and may appear while the user chooses a title. */
@@ -68,7 +68,10 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisib
     store.setState({ items, isLoading: isLoading && !isWorthShowing(items) });
   }
 
-  /** Loads a few more pages of a row, since a single one may have no titles for a kid. */
+  /**
+   * Loads a few more pages of a kid's row, since a single one may have no titles for kids. Other rows end after one page
+   * (`readRowStart`).
+   */
   async function loadMore(key: string): Promise<void> {
     const row = rows.find((one) => one.key === key);
     const held = read.get(key);

@@ -104,6 +104,8 @@ function useHeroEnrichment(items: readonly CatalogItem[]) {
 function useServerRows(refreshes: number, { entries, episodeSignals }: ContinueFeed): HomeRow[] {
   const history = useLibrary((state) => state.history);
   const dismissals = useLibrary((state) => state.cwDismissals);
+  const isOwnRowHidden = useSettings(({ settings }) => settings.hiddenHomeRows.includes('continue'));
+  const listed = isOwnRowHidden ? [] : entries;
   const rows = useMediaServerHomeRows(refreshes);
   const titles = rows.flatMap(({ items, continueItems = [] }) => [
     ...items.map(({ id, type }) => ({ imdbId: id, type })),
@@ -114,7 +116,7 @@ function useServerRows(refreshes: number, { entries, episodeSignals }: ContinueF
     ...row,
     items: items.filter(({ id }) => allowed.has(id)),
     ...(continueItems && {
-      continueItems: excludeListed(excludeSettled(continueItems, history, episodeSignals, dismissals), entries).filter(
+      continueItems: excludeListed(excludeSettled(continueItems, history, episodeSignals, dismissals), listed).filter(
         ({ imdbId }) => allowed.has(imdbId),
       ),
     }),
@@ -135,7 +137,7 @@ export function useHomeData(continueFeed: ContinueFeed): HomeFeed {
     useSettings(({ settings }) => settings.hiddenHomeRows),
     rows,
   );
-  // Includes rows that are still loading. A new server's rows are hidden.
+  // Whether a server's row is switched on, loaded or not. Those of a newly linked server are switched off.
   const hasServerRows = useSettings(({ settings }) =>
     settings.mediaServers?.some((server) => {
       const { movies, shows } = mediaServerHomeRowIds(server.id);

@@ -141,7 +141,7 @@ export const heroArtResolver = createHeroArtResolver({
   now: Date.now,
 });
 
-/** Only IMDb ids can be used to look up art. */
+/** An IMDb id of any length; `isFullImdbId` requires seven digits. */
 export const isImdbId = (imdbId: string | null | undefined): imdbId is string => /^tt\d+$/.test(imdbId ?? '');
 
 /** The cached URL. Null for a title without art, undefined before a look-up. */
