@@ -25,7 +25,11 @@ export function FeedbackHost() {
   const [returns, setReturns] = useState(0);
   const checkedReturns = useRef(-1);
 
-  const check = useEffectEvent(() => checkStatus(signedIn));
+  const check = useEffectEvent(() => {
+    checkStatus(signedIn);
+    // Preloads the overlays, since Kinzo may be off when the user wants to report a problem.
+    loadOverlays().catch(() => {});
+  });
   useEffect(() => onAppStateChange((state) => state === 'active' && setReturns((count) => count + 1)), []);
   useEffect(() => {
     if (isLoading || onPlayer || checkedReturns.current === returns) return;

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from '@playwright/test';
+import { fetchChunkUrls } from '../../scripts/build.mjs';
 import { backendClient } from '../backend';
 import { disableTimeouts } from '../disableTimeouts';
 import { expect, test } from '../kinzo';
@@ -20,7 +21,10 @@ test('a report keeps its text after a failed submission, and its fix is announce
   const backend = backendClient(world.backend);
   test.slow();
   await page.clock.install();
+  // The form's code loads before it is needed, since Kinzo may be off then.
+  const code = page.waitForResponse((await fetchChunkUrls(world.app)).get('FeedbackOverlays')!);
   await enterAsGuest(page);
+  await code;
   const picture = await page.screenshot();
   await openFeedback(page, /^Send feedback/);
   await page.getByRole('textbox', { name: 'Title' }).fill('Subtitles drift');

@@ -4,6 +4,7 @@ import type { ReplyHashes } from './replies';
 
 const KEY_RECEIPTS = 'feedback_receipts_v1';
 const KEY_ACKS = 'feedback_acks_v1';
+/** Despite its name, a time in milliseconds. */
 const KEY_LAST_CHECK = 'feedback_last_status_check_day';
 const KEY_REPLY_SEEN = 'feedback_reply_seen_v1';
 const KEY_REPLY_PENDING = 'feedback_reply_pending_v1';

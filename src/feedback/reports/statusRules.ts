@@ -1,3 +1,4 @@
+import { isFresh } from '#/core/caching';
 import { asRecord, recordsIn, textOrNull, textsIn } from '#/core/values/records';
 import { message, t } from '#/i18n/messages';
 import { trimmedOrNull } from '../externalData';
@@ -118,6 +119,5 @@ export function cardText(card: FeedbackCard): { title: string; body: string | nu
 export function statusCheckDue(lastCheck: string | null, now: number, hasReceipts: boolean, signedIn: boolean) {
   if (!hasReceipts && !signedIn) return false;
   if (!/^\d+$/.test(lastCheck ?? '')) return true;
-  const age = now - Number(lastCheck);
-  return age < 0 || age >= STATUS_CHECK_INTERVAL_MS;
+  return !isFresh(Number(lastCheck), STATUS_CHECK_INTERVAL_MS, now);
 }
