@@ -3,6 +3,7 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { systemClock } from '#/core/clock';
 import { apiClient } from '#/core/requests/apiClient';
 import { useAuth } from '#/core/session/AuthProvider';
+import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { watchPartyService } from '#/party/watchPartyService';
 import { onPageUnload } from '#/platform/device/appState';
@@ -20,6 +21,9 @@ export function usePresence(route: PlayerRouteParams, playback: Playback): void 
   const profileName = useProfiles((state) => state.activeProfile?.name);
   const { contentId, season, episode } = routeIdentity(route);
   const { type, title, episodeTitle, poster } = route;
+  // Other catalogues than IMDb's have ids of their own, under which a series would be listed twice in Analytics. The
+  // backend knows those of anime.
+  const mediaId = isAnimeCatalogId(contentId) ? contentId : (route.trackingImdbId ?? contentId);
 
   useEffect(() => {
     watchPartyService.setPlaybackActive(true);
@@ -33,9 +37,9 @@ export function usePresence(route: PlayerRouteParams, playback: Playback): void 
   }, [party, isSignedIn, contentId, type, title, season, episode, episodeTitle, poster, profileId, profileName]);
 
   useEffect(() => {
-    if (!isSignedIn || !contentId || !title) return;
+    if (!isSignedIn || !mediaId || !title) return;
     return countWatchTime(
-      { contentId, type, title, season, episode, profileId },
+      { contentId: mediaId, type, title, season, episode, profileId },
       {
         clock: systemClock,
         getPaused: () => !isRunning(playback.store.getState()),
@@ -45,5 +49,5 @@ export function usePresence(route: PlayerRouteParams, playback: Playback): void 
           void apiClient.post('/insights/sessions', checkpoint, { outlivesPage: true }).catch(() => {}),
       },
     );
-  }, [playback, isSignedIn, contentId, type, title, season, episode, profileId]);
+  }, [playback, isSignedIn, mediaId, type, title, season, episode, profileId]);
 }
