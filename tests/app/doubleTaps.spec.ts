@@ -208,6 +208,15 @@ test('a tap counts right after a swipe, which moves a slider even if it is quick
   await swipeAndTap(page, await centreOf(size), await centreOf(yellow));
   await expect(size).toHaveAttribute('aria-valuetext', '50%');
   await expect(yellow).toBeChecked();
+
+  // A mouse may first go down.
+  const { x, y } = await centreOf(size);
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 9, y + 11);
+  await page.mouse.move(x + 200, y + 11);
+  await page.mouse.up();
+  await expect(size).toHaveAttribute('aria-valuetext', '200%');
 });
 
 test('a double tap on a title’s Library button saves it without removing it again', async ({ page }) => {

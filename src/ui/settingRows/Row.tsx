@@ -180,5 +180,14 @@ const themedStyles = themed((colors) => ({
   info: { paddingBottom: 2 },
   value: { flexDirection: 'row', alignItems: 'center', gap: 6, pointerEvents: 'none' },
   valueText: { maxWidth: 120, color: colors.textSecondary, fontSize: 13, textAlign: 'right' },
-  divider: { height: StyleSheet.hairlineWidth, marginStart: 54, backgroundColor: 'rgba(255, 255, 255, 0.06)' },
+  // Begins below the label: after the row's padding, the icon and the gap. Tablets enlarge only the margin.
+  divider: {
+    position: 'absolute',
+    bottom: 0,
+    start: 32,
+    end: 0,
+    marginStart: 34,
+    height: StyleSheet.hairlineWidth,
+    backgroundColor: 'rgba(255, 255, 255, 0.06)',
+  },
 }));
