@@ -1,7 +1,6 @@
 import type { HttpBindings } from '@hono/node-server';
 import type { MiddlewareHandler } from 'hono';
-
-const LOOPBACK_HOST = /^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/;
+import { LOOPBACK_HOST } from '../server/thisComputer';
 
 function portOf(host: string): string {
   return /:(\d+)$/.exec(host)?.[1] ?? '80';

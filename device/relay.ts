@@ -2,7 +2,7 @@ import { type Context, Hono } from 'hono';
 import { type ExternalRequest, fetchExternal, toExternalFailure } from './externalHttp';
 import { sendStream } from './sendStream';
 
-/** The largest uploads are settings backups and pictures. */
+/** The largest uploads are long lists of add-ons. */
 const MAX_UPLOAD_BYTES = 64 * 1024 * 1024;
 
 /**

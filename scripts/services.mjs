@@ -51,6 +51,7 @@ export async function startServices(options = {}) {
       // Names are looked up in half of Node's threads. With the usual four, two names whose DNS doesn't answer would hold
       // up all other hosts for ten seconds.
       UV_THREADPOOL_SIZE: '64',
+      // The checked URL, since the user's own would override the launch settings.
       ...(accounts && { API_BASE_URL: accounts }),
     });
     return {

@@ -3,6 +3,7 @@ import { Pressable, type StyleProp, StyleSheet, Text, View, type ViewStyle } fro
 import { BADGE } from '#/cards/badges/BadgePlate';
 import { t } from '#/i18n/messages';
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
+import { IGNORES_LONG_PRESS } from '#/platform/views/viewStyles';
 import { Download, SkipForward } from '#/ui/icons/icons';
 import type { CardSize } from '#/ui/layout/cardShape';
 import { withAlpha } from '#/ui/theme/colors';
@@ -32,6 +33,7 @@ export function ContinueCardFrame({ entry, data, width, onPress, onLongPress, ch
   const line = backdropCardLine({ type: entry.type, season, episode, isNextUp, subline });
   return (
     <Pressable
+      {...IGNORES_LONG_PRESS}
       role="button"
       accessibilityHint={line ?? undefined}
       onPress={() => onPress(entry)}

@@ -46,6 +46,7 @@ function MediaCardComponent({
   const layout = useCardLayout();
   const size = width ? { width, height: posterHeightFor(width, rowShape) } : mediaCardSize(layout, rowShape);
   const { onLoad, ...picture } = useCardArt(item, rowShape);
+  // Also without `showRating`, since screen readers get the rating in any case.
   const rating = posterBadgeRating(Number.parseFloat(String(item.imdbRating)), true);
   const name = item.name?.trim() || t('Unknown title');
   const year = releaseYearText(item.releaseInfo);

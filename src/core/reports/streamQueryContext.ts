@@ -1,5 +1,8 @@
 // Details of an add-on's response, for error reports.
 
+import { parseNumber } from '#/core/values/numbers';
+import { isRecord } from '#/core/values/records';
+
 function utf8Length(text: string): number {
   let bytes = 0;
   for (let index = 0; index < text.length; index++) {
@@ -15,8 +18,8 @@ function utf8Length(text: string): number {
 }
 
 const wholeNumber = (value: unknown): number | undefined => {
-  const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
-  return typeof number === 'number' && Number.isFinite(number) && number >= 0 ? Math.round(number) : undefined;
+  const number = parseNumber(value);
+  return number !== undefined && number >= 0 ? Math.round(number) : undefined;
 };
 
 export function bodyBytes(body: unknown, contentLength?: unknown): number | undefined {
@@ -43,5 +46,5 @@ export function streamQueryContext(
 }
 
 export function isUnreadableStreamBody(body: unknown): boolean {
-  return typeof body !== 'object' || body === null || Array.isArray(body);
+  return !isRecord(body);
 }

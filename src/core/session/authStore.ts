@@ -102,6 +102,7 @@ export function createAuthStore(services: AuthStoreServices) {
     clearUserScopedStorage(storage);
   }
 
+  /** Stores and shows the user. Once their address is confirmed, a guest becomes this user and keeps their data. */
   function setUser(user: AccountUser): void {
     auth.storeUser(user);
     if (isEmailVerified(user)) setCreatedAccount(null);

@@ -104,9 +104,9 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   }
 
   async function syncProfile(id: string): Promise<void> {
-    const [session, loads] = [currentSession(), profileChanges];
+    const [session, changes] = [currentSession(), profileChanges];
     // After a change of profile, this run stops and another one does the rest.
-    const isCurrent = () => session === currentSession() && loads === profileChanges;
+    const isCurrent = () => session === currentSession() && changes === profileChanges;
     const hasUnsent = unsent.of(id).length > 0;
     // Waits for the previous push, which could otherwise arrive after this one and undo it.
     if (hasUnsent) await pushes.get(id);
@@ -139,12 +139,12 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     name: 'Settings',
     unsent: { name: 'settings', isThere: () => unsent.profiles().length > 0 },
     async work() {
-      const loads = profileChanges;
+      const changes = profileChanges;
       const activeId = serverProfileId(profileId);
       if (activeId) await syncProfile(activeId);
       for (const id of unsent.profiles()) {
         // After a change of profile, another run does this. Two at once would undo each other's changes.
-        if (loads !== profileChanges) return;
+        if (changes !== profileChanges) return;
         if (id !== activeId) {
           await syncProfile(id).catch((error) => {
             // A refusal for one profile doesn't hold up the others.

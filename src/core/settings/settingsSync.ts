@@ -1,11 +1,12 @@
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { phoneSubtitleWire } from '#/core/settings/values/phoneSubtitle';
 import { landscapePlayerHeightDp } from '#/core/settings/values/playerHeight';
+import { isRecord } from '#/core/values/records';
 import { isSynced, type ProfileSettings, type StoredSettings } from './profileSettings';
 
 /** Leaves out settings that stay on the device. Returns null if `values` is no object. */
 export function syncedSettingsFrom(values: unknown): StoredSettings | null {
-  if (typeof values !== 'object' || values === null || Array.isArray(values)) return null;
+  if (!isRecord(values)) return null;
   return Object.fromEntries(Object.entries(values).filter(([name]) => isSynced(name)));
 }
 

@@ -35,10 +35,7 @@ export interface DownloadHandlers {
   offline(isOffline: boolean): void;
   progress(received: number, total: number): void;
   done(location: string, received: number, total: number): void;
-  /**
-   * `code` is an HTTP status, or 1001 for a file error, 1005 for failed redirects, 1006 for a full disk, 1007 for a
-   * missing storage device.
-   */
+  /** `code` is an HTTP status or one of `TRANSFER_CODES`. */
   error(text: string, code?: number): void;
 }
 

@@ -47,6 +47,9 @@ export const WIDE_HOVER_EFFECT: object = { dataSet: { litAround: '' } };
 /** Props of a view whose colours have a meaning: contrast themes don't change them. */
 export const KEEPS_COLORS: object = { dataSet: { keepsColors: '' } };
 
+/** Props of a pressable that a long press by touch doesn't press, though it has no menu. */
+export const IGNORES_LONG_PRESS: object = { dataSet: { hasLongPress: '' } };
+
 /** A `ref` that excludes the view's text from the browser's page translation. */
 export function excludeFromTranslation(view: unknown): void {
   if (view) elementOf(view).translate = false;

@@ -35,7 +35,7 @@ export type Gestures = ReturnType<typeof createGestures>;
 
 /**
  * Gestures on the video: a tap toggles the controls, a double tap at a side seeks, a double click in the middle toggles
- * full screen, and a long press doubles the speed.
+ * full screen, and a long press on the right half plays at 2x while it lasts.
  */
 export function createGestures({ playback, controls, seekBy, toggleFullScreen, isInParty }: GestureServices) {
   const hold = createStore(() => HOLD_SPEED_IDLE);

@@ -1,4 +1,5 @@
 import { omitNullish } from '#/core/values/records';
+import { isFileUrl } from '#/playback/engine/engineTransitions';
 import type { PlayerError } from '#/playback/engineTypes';
 import type { FailureOutcome, SourceInfo } from '#/playback/failures/playerErrors';
 import { withFailedSource } from '#/playback/failures/sourceFailover';
@@ -14,7 +15,7 @@ export const sourceInfo = (
   autoSwitch,
   inParty,
   appPick: source.appPick,
-  isLocal: source.uri.startsWith('file://'),
+  isLocal: isFileUrl(source.uri),
   fromMediaServer: source.mediaServer !== undefined,
   canFindAgain: Boolean(route.recoverWithSourceHints && (source.infoHash || source.releaseTitle)),
   failedBefore: route.failedSources?.urls.length ?? 0,

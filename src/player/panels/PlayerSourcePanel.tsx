@@ -138,8 +138,8 @@ export function PlayerSourcePanel({
             rowProps={(stream, index) => ({
               isCurrent: isPlaying(stream),
               currentLabel: t('Playing'),
-              // If playback has stalled, choosing the current source again may help: it gets a fresh link or other
-              // peers.
+              // If playback has stalled, choosing the current source again may help: a torrent gets other peers, and a
+              // new search may have found a fresh link.
               onPress: (_, isCurrent) => (isCurrent && !isStalled() ? onClose() : void choose(stream, index)),
             })}
             emptyBlock={message ? <NoResultsBlock compact message={message} onRetry={search} /> : null}

@@ -4,6 +4,7 @@ import { clamp } from '#/core/values/numbers';
 import { formatPlayerTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import type { ThumbAt } from '#/mediaservers/thumbnails/seekThumbnails';
+import { isFocusVisible } from '#/platform/input/focus';
 import { claimSwipes } from '#/platform/input/swipes';
 import { transition } from '#/platform/views/transitions';
 import { FOLLOWS_FINGER } from '#/platform/views/viewStyles';
@@ -84,7 +85,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
         aria-valuemax={Math.floor(end)}
         aria-valuenow={valueTime}
         aria-valuetext={length ? `${formatPlayerTime(valueTime)} / ${length}` : formatPlayerTime(valueTime)}
-        onFocus={({ target }) => setFocused((target as unknown as Element).matches(':focus-visible'))}
+        onFocus={({ target }) => setFocused(isFocusVisible(target))}
         onBlur={() => setFocused(false)}
         onLayout={(event) => setWidth(event.nativeEvent.layout.width)}
         onKeyDown={takesInput ? sliderKeyHandler(time, { min: 0, max: end, step: KEY_SECONDS }, onSeek) : undefined}

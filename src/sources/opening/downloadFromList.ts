@@ -79,7 +79,7 @@ const RESULT_NOTICES: Record<DownloadStartResult, (wasSaved: boolean) => SourceN
   }),
 };
 
-interface DownloadInfo {
+interface DownloadContext {
   params: StreamsRouteParams;
   settings: Pick<ProfileSettings, 'videoPlayerEngine' | 'downloadWifiOnly'>;
   network: NetworkState;
@@ -87,7 +87,7 @@ interface DownloadInfo {
 }
 
 /** Downloads a row's stream. Resolves to the notice for the viewer. */
-export async function downloadFromList(row: AddonStream, index: number, info: DownloadInfo): Promise<SourceNotice> {
+export async function downloadFromList(row: AddonStream, index: number, info: DownloadContext): Promise<SourceNotice> {
   const { params, settings, network, downloads } = info;
   if (!network.isConnected)
     return {

@@ -32,7 +32,7 @@ interface OpenRequest {
   params: StreamsRouteParams;
   settings: Pick<ProfileSettings, 'videoPlayerEngine'>;
   historyRow: HistoryItem | undefined;
-  /** Set for automatic picks, which must not ask questions. */
+  /** Asks no questions. Set for sources that the viewer never chose, neither now nor when the title was last played. */
   quiet: boolean;
 }
 

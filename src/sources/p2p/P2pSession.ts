@@ -36,8 +36,8 @@ export class P2pSession {
     this.current = null;
   }
 
-  release(url: string | null | undefined): void {
-    if (url && url === this.current?.url) void this.closeCurrent();
+  release(url: string): void {
+    if (url === this.current?.url) void this.closeCurrent();
   }
 
   /** Opens a stream and waits until it can play, without a timeout. On any other outcome, closes the stream. */

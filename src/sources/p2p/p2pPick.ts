@@ -55,7 +55,10 @@ export function createP2pPick(service: P2pService, showNotice: ShowNotice) {
     return { kind: outcome.kind };
   }
 
-  /** `quiet` is for automatic picks, which ask no questions and show only failures. Cancels the previous call. */
+  /**
+   * `quiet` is for sources that the viewer never chose: it asks no questions and shows only failures. Cancels the
+   * previous call.
+   */
   async function prepare(stream: AddonStream, { quiet = false } = {}): Promise<P2pPrepareResult> {
     if (!isTorrentOnly(stream)) return { kind: 'not-p2p' };
     cancel();

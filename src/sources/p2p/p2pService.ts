@@ -294,8 +294,8 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
     },
 
     /** Call when the player no longer needs `url`. Ignored unless it belongs to the current torrent. */
-    releaseP2pUrl(url: string | null | undefined): void {
-      if (!playing || playing.url !== url) return;
+    releaseP2pUrl(url: string): void {
+      if (playing?.url !== url) return;
       playing.token.cancelled = true;
       session.release(playing.openUrl);
       playing = null;

@@ -21,7 +21,7 @@ import {
   withoutTitleNames,
 } from '#/addons/streams/releaseTokens';
 import { type SourceCardText, sourceCardLines } from './sourceCardText';
-import { declaredBytes, memoizeByStream } from './streamOrdering';
+import { bytesInFields, memoizeByStream } from './streamOrdering';
 
 export type ResolutionBadge = '4K' | '1080p' | '720p' | '480p';
 
@@ -97,7 +97,7 @@ export const getParsedStreamInfo = memoizeByStream((stream): ParsedStreamInfo =>
     source: junk ?? release,
     isJunk: junk !== undefined,
     isRemux: source === 'Remux',
-    fileSize: sizeText(declaredBytes(stream), raw),
+    fileSize: sizeText(bytesInFields(stream), raw),
     seeds: String(parseSeeders(raw) ?? ''),
     addonName: stream.addonName || 'Unknown',
     addonLogo: stream.addonLogo ?? null,

@@ -105,13 +105,13 @@ export const allTorrentOnly = (streams: Streams, loading: boolean): boolean =>
   !loading && streams.length > 0 && streams.every(isTorrentOnly);
 
 /** The size from the add-on's numeric fields, 0 if missing. */
-export function declaredBytes({ size = 0, behaviorHints }: AddonStream): number {
+export function bytesInFields({ size = 0, behaviorHints }: AddonStream): number {
   return size > 0 ? size : Math.max(0, (behaviorHints?.videoSize ?? 0) + (behaviorHints?.audioSize ?? 0));
 }
 
 const streamSizeMb = memoizeByStream(
   (stream) =>
-    declaredBytes(stream) / MIB || parseSizeMb(joinTexts(stream.name, stream.title, stream.description)) || null,
+    bytesInFields(stream) / MIB || parseSizeMb(joinTexts(stream.name, stream.title, stream.description)) || null,
 );
 
 export function streamSizeBytes(stream: AddonStream): number | undefined {

@@ -52,7 +52,7 @@ export function scanEndMessage(end: ScanEnd | null): string | null {
   }[end.kind];
 }
 
-const rowKey = ({ url, infoHash, fileIdx }: AddonStream) => url ?? `${infoHash}:${fileIdx}`;
+const linkOf = ({ url, infoHash, fileIdx }: AddonStream) => url ?? `${infoHash}:${fileIdx}`;
 
 /** During a refresh, an add-on's earlier rows stay until it responds again, or for good if it fails. */
 export function sourcesRefreshMerge(
@@ -63,8 +63,8 @@ export function sourcesRefreshMerge(
 ): readonly AddonStream[] {
   if (kept.length === 0) return fresh;
   const unanswered = new Set<string | undefined>(queriedIds.filter((id) => responses[id] !== 'answered'));
-  const listed = new Set(fresh.map(rowKey));
-  return [...fresh, ...kept.filter((row) => unanswered.has(row.addonId) && !listed.has(rowKey(row)))];
+  const listed = new Set(fresh.map(linkOf));
+  return [...fresh, ...kept.filter((row) => unanswered.has(row.addonId) && !listed.has(linkOf(row)))];
 }
 
 export function loadStatesOf(

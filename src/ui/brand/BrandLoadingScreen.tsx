@@ -5,7 +5,7 @@ import { ADAPTIVE_FOREGROUND_DP, BRAND_LOADING_BACKGROUND, launchLogoKind } from
 import { brandImage } from './brandImages';
 
 const LEGACY_LOGO_DP = 150;
-const logoKind = launchLogoKind('android', Number(deviceInfo.platformVersion));
+const logoKind = launchLogoKind('android', deviceInfo.platformVersion);
 
 /** Continues the launch screen: the current app icon's logo on a dark background. */
 export function BrandLoadingScreen() {
