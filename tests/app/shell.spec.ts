@@ -302,9 +302,14 @@ test('a hidden tab is invisible in browsers without `content-visibility` too', a
     await route.fulfill({ response, body: (await response.text()).replaceAll('content-visibility', 'unknown') });
   });
   await enterAsGuest(page);
+  await tab(page, 'Discover').click();
+  // Behind the ratings, which appear once they have loaded.
+  const blurredPictures = page.locator('img[style*="blur"]').filter({ visible: true });
+  await expect(blurredPictures).not.toHaveCount(0);
   await tab(page, 'Settings').click();
   const setting = page.getByText('Theme, the Home screen');
   await expect(setting).toBeVisible();
+  await expect(blurredPictures).toHaveCount(0);
   await tab(page, 'Home').click();
   await expect(setting).toBeHidden();
 });

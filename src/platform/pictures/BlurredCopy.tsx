@@ -80,7 +80,8 @@ export function BlurredCopy({
     copy.onload = () => {
       // Copies that are off screen don't fade in, since a fade needs a compositing layer.
       if (fadeInMs > 0 && isVisible.current) copy.animate({ opacity: [0, opacity] }, { duration: fadeInMs });
-      copy.style.visibility = 'visible';
+      // Not `visible`, which would show the copy on a hidden screen in browsers without `content-visibility`.
+      copy.style.visibility = 'inherit';
       loaded();
     };
     const endLoading = loadWhileVisible(copy, uri, visibility);
