@@ -99,13 +99,17 @@ test.each([
   expect(backend.sentTo('/share/party/ABC234').map(({ headers }) => headers.Authorization)).toEqual([authorization]);
 });
 
-test('ten requests after a start restore the session once', async () => {
-  const { client, backend, secureStore } = createWorld({
+test('ten requests after a start restore the session once, and keep the profile that was active', async () => {
+  const { client, backend, secureStore, storage } = createWorld({
     'POST /auth/refresh': () => newTokens('b'),
     'GET /sync/settings': onlyFor('access-b'),
   });
   await secureStore.set('kinzo.refreshToken', 'refresh-a');
-  await Promise.all(Array.from({ length: 10 }, () => client.get('/sync/settings')));
+  storage.setItem('activeProfileId', 'p1');
+  const requests = Array.from({ length: 10 }, () => client.get('/sync/settings'));
+  storage.setItem('activeProfileId', 'p2');
+  await Promise.all(requests);
+  expect(backend.sentTo('/sync/settings')[0]?.headers['X-Profile-Id']).toBe('p1');
   expect(backend.sentTo('/auth/refresh').map(({ body }) => body)).toEqual([{ refreshToken: 'refresh-a' }]);
   expect(backend.sentTo('/auth/refresh')[0]?.headers).not.toHaveProperty('X-Device-Id');
   expect(await secureStore.get('kinzo.refreshToken')).toBe('refresh-b');
