@@ -7,6 +7,7 @@ import {
   useNavigation,
   useRoute,
 } from '@react-navigation/native';
+import { useMemo } from 'react';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { FailedSources } from './failedSources';
 import type { SourcesLaunch } from './sourcesLaunch';
@@ -191,11 +192,16 @@ export type RootNavigation = NavigationProp<
 > &
   StackActionHelpers<RootRoutes>;
 
+export function rootNavigationOf(navigation: RootNavigation): RootNavigation {
+  const root = navigation.getParent<RootNavigation | undefined>();
+  return root ? { ...root, isFocused: navigation.isFocused } : navigation;
+}
+
 /** The root stack, also from inside a tab. Its `isFocused` tells whether the calling screen is in front. */
 export function useRootNavigation(): RootNavigation {
   const navigation = useNavigation<RootNavigation>();
-  const root = navigation.getParent<RootNavigation | undefined>();
-  return root ? { ...root, isFocused: navigation.isFocused } : navigation;
+  // Memoised, since a new object at each render would render lists and rows again.
+  return useMemo(() => rootNavigationOf(navigation), [navigation]);
 }
 
 /** This screen's route parameters, as in `useRouteParams<'Metadata'>()`. */
