@@ -12,7 +12,12 @@ import { backendOnline } from '#/core/requests/backendOnline';
 import { isEntryEnabled } from '#/core/servers/mediaServerEntries';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { storage } from '#/core/storage';
-import { excludeListed, excludeSettled } from '#/library/continue/continueWatchingList';
+import {
+  type ContinueWatchingItem,
+  excludeListed,
+  excludeSettled,
+  withOwnPositions,
+} from '#/library/continue/continueWatchingList';
 import { useLibrary } from '#/library/LibraryProvider';
 import { mediaServerHomeRowIds } from '#/mediaservers/home/serverRowIds';
 import { useMediaServerHomeRows } from '#/mediaservers/home/useMediaServerHomeRows';
@@ -112,14 +117,14 @@ function useServerRows(refreshes: number, { entries, episodeSignals }: ContinueF
     ...continueItems,
   ]);
   const allowed = new Set(useAllowedTitles(titles).map(({ imdbId }) => imdbId));
+  const continueItemsOf = (ofServers: readonly ContinueWatchingItem[]) => {
+    const unsettled = excludeSettled(ofServers, history, episodeSignals, dismissals);
+    return excludeListed(withOwnPositions(unsettled, history), listed).filter(({ imdbId }) => allowed.has(imdbId));
+  };
   return rows.map(({ items, continueItems, ...row }) => ({
     ...row,
     items: items.filter(({ id }) => allowed.has(id)),
-    ...(continueItems && {
-      continueItems: excludeListed(excludeSettled(continueItems, history, episodeSignals, dismissals), listed).filter(
-        ({ imdbId }) => allowed.has(imdbId),
-      ),
-    }),
+    ...(continueItems && { continueItems: continueItemsOf(continueItems) }),
   }));
 }
 

@@ -10,6 +10,7 @@ import {
   excludeSettled,
   filterTrackerContinueWatching,
   libraryInProgress,
+  withOwnPositions,
 } from './continueWatchingList';
 
 const NOW = Date.parse('2026-03-10T12:00:00.000Z');
@@ -126,6 +127,9 @@ test.each<[string, ContinueWatchingItem, HistoryItem[], number]>([
   ['an episode that the profile saw elsewhere', undated(5), [seen(5, 5)], 0],
   ['a later next episode', undated(7), [seen(5, 5)], 1],
   ['the next episode of a series that was only played there since', undated(6), [], 1],
+  ['a next episode that the profile has finished', undated(7), [seen(7, 5)], 0],
+  ['an episode before one that was played since', left(5, 3), [left(6, 2)], 0],
+  ['an episode before one that was played earlier', left(5, 3), [left(6, 5)], 1],
   ['a film that was finished since', row('tt2', 5), [row('tt2', 2, { progress: 100, currentTime: 1000 })], 0],
   ['a film that was finished before', row('tt2', 5), [row('tt2', 6, { progress: 100 })], 1],
   ['a film that was left since', row('tt2', 5), [row('tt2', 2)], 1],
@@ -134,6 +138,15 @@ test.each<[string, ContinueWatchingItem, HistoryItem[], number]>([
   const summary = buildEpisodeAvailabilitySummary('tt7', videos, history, { now: new Date(NOW) });
   const dismissals = ['tt1', 'tt7'].map((imdbId) => ({ imdbId, dismissedAt: ago(4) }));
   expect(excludeSettled([entry], history, { tt7: summary }, dismissals)).toHaveLength(count);
+});
+
+test("the media servers row has the profile's own position in what it has played elsewhere since", () => {
+  const ofServers = [row('tt1', 5), row('tt2', 2), { ...row('tt3', 5), serverEntryId: 'a' }];
+  const own = [1, 2, 3].map((id) => row(`tt${id}`, 3, { currentTime: 800, progress: 80, torrentTitle: 'Film' }));
+  own[0] = { ...own[0]!, progress: 100, currentTime: 1000 };
+  const [finished, playedThere, playedElsewhere] = withOwnPositions(ofServers, own);
+  expect([finished, playedThere]).toEqual(ofServers.slice(0, 2));
+  expect(playedElsewhere).toEqual({ ...row('tt3', 3, { currentTime: 800, progress: 80 }), serverEntryId: 'a' });
 });
 
 test.each<[string, ContinueWatchingItem[], number]>([

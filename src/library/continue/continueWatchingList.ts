@@ -166,8 +166,9 @@ export function excludeListed(ofServers: Entries, own: Entries): Entries {
 }
 
 /**
- * Omits the media servers' entries that the profile dismissed or finished after the server last played them. Servers
- * don't date next episodes: one that comes after the profile's own next episode shows that the series was continued.
+ * Omits the media servers' entries that the profile dismissed or finished after the server last played them, and
+ * episodes after which it has gone on with the series. Servers don't date next episodes: one that comes after the
+ * profile's own next episode shows that the series was continued.
  */
 export function excludeSettled(
   ofServers: Entries,
@@ -176,19 +177,32 @@ export function excludeSettled(
   dismissals: readonly CwDismissal[],
 ): Entries {
   return ofServers.filter((entry) => {
+    const key = historyItemKey({ imdbId: entry.imdbId, ...episodeToOpen(entry) });
+    const rows = history.filter(({ imdbId }) => imdbId === entry.imdbId);
+    const isFinished = (row: HistoryItem) =>
+      // A watched title with a resume position is being watched again.
+      historyItemKey(row) === key && isWatchedRow(row) && resumeSecondsFor(row) === undefined;
     if (entry.isNextUp) {
       const ownNext = summaries[entry.imdbId]?.nextEpisode;
-      return !ownNext || isLaterEpisode(episodeToOpen(entry), ownNext) || !isDismissedSince(dismissals, entry);
+      const isOpen = !ownNext || isLaterEpisode(episodeToOpen(entry), ownNext) || !isDismissedSince(dismissals, entry);
+      return isOpen && !rows.some(isFinished);
     }
     const playedAt = parseTime(entry.watchedAt);
     // Emby doesn't date titles in progress either.
     if (!playedAt) return true;
-    const isFinishedSince = (row: HistoryItem) =>
-      historyItemKey(row) === historyItemKey(entry) &&
-      isWatchedRow(row) &&
-      // A watched title with a resume position is being watched again.
-      resumeSecondsFor(row) === undefined &&
-      (parseTime(row.watchedAt) ?? 0) >= playedAt;
-    return !isDismissedSince(dismissals, entry) && !history.some(isFinishedSince);
+    const isSettledBy = (row: HistoryItem) =>
+      (isFinished(row) || isLaterEpisode(row, entry)) && (parseTime(row.watchedAt) ?? 0) >= playedAt;
+    return !isDismissedSince(dismissals, entry) && !rows.some(isSettledBy);
   });
 }
+
+/** The media servers' entries, with the profile's own position where it has played the title elsewhere since. */
+export const withOwnPositions = (ofServers: Entries, history: readonly HistoryItem[]): Entries =>
+  ofServers.map((entry) => {
+    const own = history.find((row) => historyItemKey(row) === historyItemKey(entry));
+    const isLater = own && (parseTime(own.watchedAt) ?? 0) > (parseTime(entry.watchedAt) ?? 0);
+    const begun = isLater && !entry.isNextUp && resumableRow(own);
+    if (!begun) return entry;
+    const { progress, duration, currentTime, watchedAt } = begun;
+    return { ...entry, progress, duration, currentTime, watchedAt };
+  });
