@@ -290,6 +290,23 @@ test('after signing out a guest has the default add-ons, and is told if none is 
   await expect(page.getByRole('switch', { name: 'Turn Cinemeta on' })).toBeVisible();
 });
 
+test('an add-on that one of several profiles switched off can be switched on when that profile is the last', async ({
+  page,
+  world,
+}) => {
+  const account = await accountWithAddons(world.backend, host.manifestUrls.slice(0, 1));
+  const { profileId } = account;
+  const addonId = (await account.request('GET', '/sync/addons')).addons[0].id;
+  await account.request('POST', '/sync/settings', { profileId, settings: { disabledAddonIds: [addonId] } });
+  await signIn(page, account);
+  await openSettings(page, 'Addons');
+  const addon = addonCards(page).first();
+  await expect(addon).toContainText('Off for this profile');
+  await addon.click();
+  await page.getByRole('switch', { name: / on for this profile$/ }).click();
+  await expect(addon).not.toContainText('Off for this profile');
+});
+
 test('Home on a kid’s profile shows only titles for kids', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
   await account.request('POST', '/profiles', { name: 'Tim', isKid: true });

@@ -115,7 +115,8 @@ function Panel({
 }: AddonRowProps & { name: string }) {
   const styles = useThemedStyles(themedStyles);
   const { id, manifest, enabled } = item;
-  const hasProfileLine = hasMultipleProfiles && enabled;
+  // Also with a single profile if it switched the add-on off, while there were others.
+  const hasProfileLine = enabled && (hasMultipleProfiles || offForThisProfile);
   return (
     <View style={styles.panel}>
       <CapabilityChips addon={item} onToggle={(capability) => on.onToggleCapability(id, capability)} />
