@@ -187,6 +187,18 @@ test('an unsent change survives updates from other devices, even if it is made d
   expect(world.account.get('p1')).toEqual(state().settings);
 });
 
+test("a change that isn't the user's own is stored, but neither sent nor kept against one from another device", async () => {
+  const { state, connect, receive, world, storage } = createWorld('p1');
+  connect();
+  await settle();
+  const seasonal = { id: 'winter', state: 'on' } as const;
+  state().updateHere({ seasonal });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect([world.pushed, storage.getJSON('settings_p1')]).toMatchObject([[], { seasonal }]);
+  await receive({ seasonal: { id: 'winter', state: 'off' } });
+  expect(state().settings.seasonal?.state).toBe('off');
+});
+
 test('a response from before the latest update is ignored', async () => {
   const { state, connect, receive, world, pullSettings } = createWorld('p1');
   const response = deferred<StoredSettings | null>();

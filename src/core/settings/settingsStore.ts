@@ -21,6 +21,8 @@ export interface SettingsState {
   /** Whether the active profile's settings have been received from the backend in this run. */
   hydrated: boolean;
   updateSettings(patch: Partial<ProfileSettings>): void;
+  /** Stores a change that isn't the user's own choice. It isn't sent, so that it can't replace one. */
+  updateHere(patch: Partial<ProfileSettings>): void;
 }
 
 interface SettingsStoreServices extends BackendTaskServices {
@@ -157,6 +159,8 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     },
   });
 
+  const updateHere = (patch: Partial<ProfileSettings>) => setSettings(mergeSettings(store.getState().settings, patch));
+
   function updateSettings(patch: Partial<ProfileSettings>): void {
     const id = serverProfileId(profileId);
     const names = Object.keys(patch).filter(isSynced);
@@ -164,13 +168,14 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
       unsent.add(id, names);
       task.runSoon();
     }
-    setSettings(mergeSettings(store.getState().settings, patch));
+    updateHere(patch);
   }
 
   const store = createStore<SettingsState>(() => ({
     settings: loadSettingsForProfile(profileId, storage),
     hydrated: false,
     updateSettings,
+    updateHere,
   }));
 
   function setProfile(next: string | null): void {

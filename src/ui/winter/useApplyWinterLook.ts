@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { useAuth } from '#/core/session/AuthProvider';
 import { serverProfileId } from '#/core/session/guestProfile';
 import { useSettings } from '#/core/settings/SettingsProvider';
@@ -12,23 +12,18 @@ import { setWinterRender, useWinter, winterToday } from './winterSeason';
 export function useApplyWinterLook(profileId: string | null): void {
   const { season } = useWinter();
   const isSignedIn = useAuth((state) => state.user !== null && !state.isGuest);
-  const { settings, hydrated, updateSettings } = useSettings();
-  const backendId = isSignedIn ? serverProfileId(profileId) : null;
-  const lastWrite = useRef('');
+  const { settings, hydrated, updateHere } = useSettings();
+  const mayTakePart = isSignedIn && serverProfileId(profileId) !== null;
 
   // Read on every render, since the day may have changed.
   const today = winterToday();
   const stored = cleanSeasonal(settings.seasonal);
-  const mayTakePart = backendId !== null;
   const decision = winterDecision(season, today, stored, mayTakePart && hydrated);
   const render = decision.render || (mayTakePart && pickerWinter(season, today, stored));
 
   useEffect(() => {
     setWinterRender(render, decision.toast);
-    if (!decision.write || backendId === null) return;
-    const write = `${backendId}|${decision.write.id}`;
-    if (lastWrite.current === write) return;
-    lastWrite.current = write;
-    updateSettings({ seasonal: decision.write });
+    // Not sent: the user may have switched the look off on another device, while this one was asleep.
+    if (decision.write) updateHere({ seasonal: decision.write });
   });
 }
