@@ -299,9 +299,9 @@ test('a saved subtitle that is unavailable stays saved, unless another one is ch
   player.setTextTracks('eng');
   await app.pass(SEARCH_MS);
   expect(player.state().selectedSubtitleId).toBe('0');
-  expect(player.choicesForHistory()).toEqual({ subtitleId: 'addon:a:fre', subtitleOffset: 2 });
+  expect(player.savedChoices()).toEqual({ subtitleId: 'addon:a:fre', subtitleOffset: 2 });
   player.send({ type: 'selectSubtitle', id: 'off' });
-  expect(player.choicesForHistory()).toEqual({ subtitleId: 'off', subtitleOffset: 0 });
+  expect(player.savedChoices()).toEqual({ subtitleId: 'off', subtitleOffset: 0 });
 });
 
 test('an unavailable subtitle keeps its own offset, not that of its replacement', async () => {
@@ -312,7 +312,7 @@ test('an unavailable subtitle keeps its own offset, not that of its replacement'
   const next = open({ initialSubtitleId: 'addon:b:fre', initialSubtitleOffset: 2 });
   await pass(SEARCH_MS + 3000 + LOAD_MS);
   expect(next.state()).toMatchObject({ activeOnlineSubIdx: ENGLISH, subtitleOffset: 5 });
-  expect(next.choicesForHistory()).toEqual({ subtitleId: 'addon:b:fre', subtitleOffset: 2 });
+  expect(next.savedChoices()).toEqual({ subtitleId: 'addon:b:fre', subtitleOffset: 2 });
   const late = open({ initialSubtitleId: 'embedded:ita', initialSubtitleOffset: 2 });
   await pass(SEARCH_MS + 3000 + LOAD_MS);
   late.setTextTracks('ita');

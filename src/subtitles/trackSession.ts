@@ -87,7 +87,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
 
   /** Remembers the titles of the chosen tracks too, since the saved choices only contain a language. */
   function rememberTracks(): void {
-    const { subtitleId, audioTrackId } = savedChoices();
+    const subtitleId = subtitleValueToSave(choice);
     const { selection } = choice;
     const voice = audioTracks.find(({ id }) => audio.byViewer && id === audio.id);
     const remember = (saved: string, { title }: Pick<PlayerAudioTrack, 'title'>, isFull: boolean) =>
@@ -97,24 +97,19 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       const { entry } = selection;
       remember(`addon:${entry.languageCode}`, { title: subtitleSourceKey(entry) }, true);
     }
-    if (audioTrackId && voice) remember(audioTrackId, voice, true);
+    if (audio.saved && voice) remember(audio.saved, voice, true);
   }
 
   function savedChoices(): SavedTrackChoices {
+    const { toRestore } = choice;
     const subtitleId = subtitleValueToSave(choice);
     return {
+      // Keeps a saved subtitle that isn't available now, for example offline, so that the next playback can restore it.
+      // Its own offset is kept too, not that of its replacement.
+      ...(toRestore && { subtitleId: toRestore, subtitleOffset: savedLookup.offset() }),
       ...(subtitleId && { subtitleId, subtitleOffset: currentOffset(choice) }),
       ...(audio.saved && { audioTrackId: audio.saved }),
     };
-  }
-
-  /**
-   * Keeps a saved subtitle that isn't available now, for example offline, so that the next playback can restore it.
-   * Its own offset is kept too, not that of its replacement.
-   */
-  function choicesForHistory(): SavedTrackChoices {
-    const { toRestore } = choice;
-    return { ...(toRestore && { subtitleId: toRestore, subtitleOffset: savedLookup.offset() }), ...savedChoices() };
   }
 
   function update(): void {
@@ -251,6 +246,5 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       onTimedText: ({ nativeEvent }) => embeddedText.take(nativeEvent),
     },
     savedChoices,
-    choicesForHistory,
   };
 }

@@ -149,5 +149,4 @@ export interface TrackSession {
   handlers: { [Name in TrackEventName]: (event: { nativeEvent: VideoEvents[Name] }) => void };
   send(command: TrackCommand): void;
   savedChoices(): SavedTrackChoices;
-  choicesForHistory(): SavedTrackChoices;
 }

@@ -114,7 +114,6 @@ export function scriptedPlayback(
       setPlayback: ignore,
       send: ignore,
       savedChoices: () => ({ subtitleId: 'off' }),
-      choicesForHistory: () => ({ subtitleId: 'off' }),
       handlers: { onAudioTracks: ignore, onTextTracks: ignore, onTimedText: ignore, onSubtitleCueTimes: ignore },
     }),
     queryStreams() {

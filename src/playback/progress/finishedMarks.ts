@@ -28,7 +28,7 @@ export function createFinishedMarks(engine: EngineContext, write: PositionGuard[
     const { input, state } = engine;
     return {
       ...positionRow(video, input, { position: state.duration, duration: state.duration, now: clock.now() }),
-      ...sourceFields(input, state, engine.tracks.choicesForHistory()),
+      ...sourceFields(input, state, engine.tracks.savedChoices()),
     };
   }
 

@@ -41,7 +41,7 @@ export function createProgressSaving(engine: EngineContext) {
     const isFinished = progress === 'finished';
     if (!isFinished && !isSaveablePlaybackProgress(position, duration)) return;
     const row = positionRow(video, input, { position: isFinished ? duration : position, duration, now: clock.now() });
-    guard.write({ ...row, ...sourceFields(input, state, engine.tracks.choicesForHistory()) }, skipPush, reason);
+    guard.write({ ...row, ...sourceFields(input, state, engine.tracks.savedChoices()) }, skipPush, reason);
   }
 
   function saveFinal(finished?: HistoryItem | null): void {
@@ -50,7 +50,7 @@ export function createProgressSaving(engine: EngineContext) {
     else if (guard.isAccepted()) {
       // A seek just before would save its position over the finished episode.
       engine.cancel('seekPush');
-      guard.write({ ...sourceFields(input, state, tracks.choicesForHistory()), ...finished }, false, 'exit');
+      guard.write({ ...sourceFields(input, state, tracks.savedChoices()), ...finished }, false, 'exit');
     }
   }
 

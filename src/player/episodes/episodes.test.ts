@@ -140,16 +140,22 @@ describe('after an episode', () => {
 });
 
 test.each([
-  ['addon:os:17', 1, 'addon:pob'],
-  ['embedded:ger', null, 'embedded:ger'],
-  ['off', null, 'off'],
+  ['addon:os:17', 'addon:pob'],
+  ['embedded:ger', 'embedded:ger'],
+  ['off', 'off'],
+  // Not found in this episode: a language may exist in the next one, but a file can't.
+  ['addon:fre', 'addon:fre'],
+  ['addon:gone:3', undefined],
   // The app chose this subtitle automatically, and will choose again for the next episode.
-  [undefined, 0, undefined],
-])('the subtitle choice %j is passed on to the next episode', (subtitleId, index, handedOn) => {
-  const onlineSubtitles = [{ languageCode: 'eng' }, { languageCode: 'pob' }];
+  [undefined, undefined],
+])('the subtitle choice %j is passed on to the next episode', (subtitleId, handedOn) => {
+  const onlineSubtitles = [
+    { id: 'os:16', languageCode: 'eng' },
+    { id: 'os:17', languageCode: 'pob' },
+  ];
   const playback = {
     savedChoices: () => ({ subtitleId, subtitleOffset: 2, audioTrackId: 'audio:ja' }),
-    store: { getState: () => ({ onlineSubtitles, activeOnlineSubIdx: index }) },
+    store: { getState: () => ({ onlineSubtitles }) },
   } as unknown as Playback;
   expect(tracksForNextEpisode(playback)).toEqual({
     ...(handedOn && { initialSubtitleId: handedOn }),
