@@ -520,3 +520,20 @@ test.each([
     expect([state().user, state().isGuest, await secureStore.get('kinzo.refreshToken')]).toEqual([null, false, null]);
   },
 );
+
+test('a late response to signing out everywhere does not sign out the next user', async () => {
+  const late = deferred<FakeResponse>();
+  const { state } = startApp(
+    { 'POST /auth/refresh': renewed, 'POST /auth/logout-all': () => late.promise, 'POST /auth/login': session(ben) },
+    signedIn,
+  );
+  const isConfirmed = state().logoutAll();
+  await vi.advanceTimersByTimeAsync(1000);
+  const next = state()
+    .logout()
+    .then(() => state().login(credentials));
+  await vi.advanceTimersByTimeAsync(1000);
+  late.resolve({ body: { success: true } });
+  expect([await isConfirmed, await next]).toEqual([true, ben]);
+  expect(state().user).toEqual(ben);
+});

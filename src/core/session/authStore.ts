@@ -83,6 +83,7 @@ export function createAuthStore(services: AuthStoreServices) {
   let currentSignIn: object | null = null;
   /** The latest account created on this device, until its address is confirmed. Its password isn't stored. */
   let createdAccount: CreatedAccount | null = storage.getJSON(CREATED_ACCOUNT_KEY);
+  let lastSignOut: Promise<unknown> = Promise.resolve();
 
   function show(user: AccountUser | null, { wasSessionEnded = false, wasAccountDeleted = false }: Ending = {}): void {
     const isGuest = user === null && guest.isGuest();
@@ -192,7 +193,7 @@ export function createAuthStore(services: AuthStoreServices) {
     return user;
   }
 
-  async function signOut<Result>(operation: () => Promise<Result>, ending: Ending = {}): Promise<Result> {
+  async function signOutNow<Result>(operation: () => Promise<Result>, ending: Ending): Promise<Result> {
     const { wasSessionEnded } = ending;
     const { user } = store.getState();
     // A kid's limits outlast a session that was ended elsewhere, until the next sign-in. If the account was deleted,
@@ -209,6 +210,13 @@ export function createAuthStore(services: AuthStoreServices) {
     }
     show(null, ending);
     return result;
+  }
+
+  /** Sign-outs run one after the other. Otherwise, the late response to one would sign out the next user. */
+  function signOut<Result>(operation: () => Promise<Result>, ending: Ending = {}): Promise<Result> {
+    const own = lastSignOut.then(() => signOutNow(operation, ending));
+    lastSignOut = own.catch(() => {});
+    return own;
   }
 
   async function checkAccount(): Promise<void> {
