@@ -63,6 +63,8 @@ const MAX_FIRST_RETRIES = 3;
  * The retries take ten minutes, or longer if each one times out.
  */
 const MAX_UNWATCHED_RETRIES = 25;
+/** These take 30 s. The page gives up a download that hasn't grown for 75 s. */
+const LAST_CHECK_RETRIES = 5;
 const OFFLINE_WAIT_MS = 5000;
 const SAVE_EVERY_MS = 2000;
 const RESPONSE_TIMEOUT_MS = 30_000;
@@ -258,14 +260,14 @@ async function hasMore(record: TransferRecord, signal: AbortSignal): Promise<boo
   // `comparesBytes` omits the header `if-range`. With that header, a host whose file has changed would send the whole
   // file, and so look like a host without range support.
   const anyVersion = { ...record, comparesBytes: true };
-  for (const delay of RETRY_DELAYS_MS) {
+  // The host may be busy. Repeats only this request, since without range support, a new try would start over.
+  for (const delay of [0, ...RETRY_DELAYS_MS.slice(0, LAST_CHECK_RETRIES)]) {
+    await wait(delay, undefined, { signal });
     const { status, headers, body } = await request(anyVersion, signal);
     body.destroy();
     const { from, end } = rangeOf(headers);
     if (!RETRYABLE_STATUSES.has(status))
       return status === 206 && from === resumeOffset(anyVersion) && end >= record.received;
-    // The host may be busy. Repeats only this request, since without range support, a new try would start over.
-    await wait(delay, undefined, { signal });
   }
   // Some hosts refuse every further request. The film is probably complete, since most responses that break off fail.
   return false;
