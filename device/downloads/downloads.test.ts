@@ -349,6 +349,11 @@ test.each<[string, Handler | string, object]>([
     (_request, response) => response.end('\ufeff\n<!DOCTYPE html><p>Sign in'),
     { text: 'The host sent no film' },
   ],
+  [
+    'an HLS playlist',
+    (_request, response) => response.end('#EXTM3U\n#EXTINF:10,\n0.ts'),
+    { text: 'The host sent no film' },
+  ],
   ['empty', (_request, response) => response.end(), { text: 'The host sent no film' }],
 ])('a source that is %s fails and leaves no file', async (name, host, failure) => {
   const url = typeof host === 'string' ? host : (await startHost(host)).url;

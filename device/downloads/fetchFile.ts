@@ -212,7 +212,7 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
   const isCut = record.total > 0 ? record.received < record.total : await hasMore(record, signal);
   if (isCut) throw new RetryableFailure(TEXTS.reset);
   record.total = record.received;
-  if (isPageOrEmpty(await beginningOf(part))) {
+  if (isNoFilm(await beginningOf(part))) {
     forgetFile(record);
     await onDisk(rm(part));
     throw new TransferFailedError(NO_FILM);
@@ -279,13 +279,16 @@ function rangeOf(headers: ExternalResponse['headers']): { from: number; end: num
   return { from: Number(from), end: Number(end), size: Number(size) };
 }
 
-/** Checks the bytes, since some hosts send error pages with status 200, or films as "text/html". */
-const isPageOrEmpty = (beginning: Buffer): boolean =>
-  beginning.length === 0 || /^\s*(<[!?a-z]|\{\s*")/i.test(beginning.toString('utf8', 0, 512));
+/**
+ * Checks the bytes, since some hosts send error pages with status 200, films as "text/html", or an HLS playlist although
+ * the URL doesn't look like one.
+ */
+const isNoFilm = (beginning: Buffer): boolean =>
+  beginning.length === 0 || /^\s*(<[!?a-z]|\{\s*"|#EXTM3U)/i.test(beginning.toString('utf8', 0, 512));
 
-/** Whether the response is a web page, JSON or empty instead of a film. */
+/** Whether the response is a web page, JSON, a playlist or empty instead of a film. */
 export const isPageResponse = async ({ status, body }: ExternalResponse): Promise<boolean> =>
-  status === 200 && isPageOrEmpty(await peek(body));
+  status === 200 && isNoFilm(await peek(body));
 
 async function beginningOf(path: string): Promise<Buffer> {
   const file = await onDisk(open(path));
