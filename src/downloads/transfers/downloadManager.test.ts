@@ -147,6 +147,7 @@ test.each([
   [300 * MIB, 15 * MIB, 'downloading'],
   [300 * MIB, 0, 'downloading'],
   [150 * MIB, 1, 'downloading'],
+  [8000 * MIB, 250 * MIB, 'downloading'],
 ])('a source that declares %i bytes and begins with %i: %s', async (declaredBytes, announced, state) => {
   await start('a', { declaredBytes });
   device.task('a').report.begin(announced);
