@@ -141,12 +141,13 @@ test.each<[string, ContinueWatchingItem, HistoryItem[], number]>([
 });
 
 test("the media servers row has the profile's own position in what it has played elsewhere since", () => {
-  const ofServers = [row('tt1', 5), row('tt2', 2), { ...row('tt3', 5), serverEntryId: 'a' }];
-  const own = [1, 2, 3].map((id) => row(`tt${id}`, 3, { currentTime: 800, progress: 80, torrentTitle: 'Film' }));
+  const undatedFilm = { ...row('tt4', 5), watchedAt: isoTime(0) };
+  const ofServers = [row('tt1', 5), row('tt2', 2), undatedFilm, { ...row('tt3', 5), serverEntryId: 'a' }];
+  const own = [1, 2, 3, 4].map((id) => row(`tt${id}`, 3, { currentTime: 800, progress: 80, torrentTitle: 'Film' }));
   own[0] = { ...own[0]!, progress: 100, currentTime: 1000 };
-  const [finished, playedThere, playedElsewhere] = withOwnPositions(ofServers, own);
-  expect([finished, playedThere]).toEqual(ofServers.slice(0, 2));
-  expect(playedElsewhere).toEqual({ ...row('tt3', 3, { currentTime: 800, progress: 80 }), serverEntryId: 'a' });
+  const shown = withOwnPositions(ofServers, own);
+  expect(shown.slice(0, 3)).toEqual(ofServers.slice(0, 3));
+  expect(shown[3]).toEqual({ ...row('tt3', 3, { currentTime: 800, progress: 80 }), serverEntryId: 'a' });
 });
 
 test.each<[string, ContinueWatchingItem[], number]>([

@@ -199,8 +199,9 @@ export function excludeSettled(
 /** The media servers' entries, with the profile's own position where it has played the title elsewhere since. */
 export const withOwnPositions = (ofServers: Entries, history: readonly HistoryItem[]): Entries =>
   ofServers.map((entry) => {
-    const own = history.find((row) => historyItemKey(row) === historyItemKey(entry));
-    const isLater = own && (parseTime(own.watchedAt) ?? 0) > (parseTime(entry.watchedAt) ?? 0);
+    const own = history.find((row) => row.imdbId === entry.imdbId && historyItemKey(row) === historyItemKey(entry));
+    const playedAt = parseTime(entry.watchedAt);
+    const isLater = own && playedAt && (parseTime(own.watchedAt) ?? 0) > playedAt;
     const begun = isLater && !entry.isNextUp && resumableRow(own);
     if (!begun) return entry;
     const { progress, duration, currentTime, watchedAt } = begun;
