@@ -5,6 +5,7 @@ import { createMemoryStore } from '#/platform/storage/store';
 import { deferred } from '../../../tests/support/fakeBackend';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { MediaServerError } from '../client/mediaServerError';
+import type { ServerItem } from '../rules/serverItems';
 import type { MediaServerStatus } from '../rules/serverStatus';
 import { createWatchedSync } from './watchedSync';
 import { readWatchQueue } from './watchQueue';
@@ -14,7 +15,11 @@ const ENTRY = { id: 'e' } as MediaServerEntry;
 function setUp() {
   const storage = createStorage(createMemoryStore());
   const received: string[] = [];
-  const world = { now: 1, failure: async (_itemId: string): Promise<MediaServerStatus | undefined> => undefined };
+  const world = {
+    now: 0,
+    played: {} as Record<string, ServerItem['UserData']>,
+    failure: async (_itemId: string): Promise<MediaServerStatus | undefined> => undefined,
+  };
   async function setPlayed(itemId: string, played: boolean, at: number) {
     const status = await world.failure(itemId);
     if (status) throw new MediaServerError(status);
@@ -22,15 +27,18 @@ function setUp() {
   }
   const sync = createWatchedSync({
     storage,
-    clientFor: async () => ({ setPlayed }) as MediaServerClient,
+    clientFor: async () =>
+      ({ setPlayed, item: async (Id) => ({ Id, UserData: world.played[Id] }) }) as MediaServerClient,
     matchOnServer: async (_client, _entryId, { imdbId }) => imdbId,
-    now: () => world.now++,
+    now: () => world.now,
   });
   return {
     world,
     received,
-    mark: (imdbId: string, played = true) =>
-      sync.syncWatchedToServers({ profileId: 'p', entries: [ENTRY] }, { imdbId, type: 'movie' }, played),
+    mark(imdbId: string, played = true) {
+      world.now += 1;
+      return sync.syncWatchedToServers({ profileId: 'p', entries: [ENTRY] }, { imdbId, type: 'movie' }, played);
+    },
     flush: (profileId = 'p') => sync.flushWatchQueue(profileId, ENTRY),
     waiting: () => readWatchQueue(storage.getJSON('media_server_watch_queue_v1_p')).map(({ target }) => target.imdbId),
   };
@@ -47,6 +55,17 @@ test('marks are queued by profile while the server is offline, and sent with the
   expect(received).toEqual([]);
   await flush();
   expect([received, waiting()]).toEqual([['b true 2', 'a false 3'], []]);
+});
+
+test('a mark that has waited is dropped if the title was played on the server since', async () => {
+  const { world, received, mark, flush, waiting } = setUp();
+  world.failure = async () => 'OFFLINE';
+  for (const id of 'abc') await mark(id);
+  world.failure = async () => undefined;
+  world.now = 3_600_000;
+  world.played = { a: { LastPlayedDate: '1970-01-01T00:30:00Z' }, b: { LastPlayedDate: '1969-12-31T20:00:00Z' } };
+  await flush();
+  expect([received, waiting()]).toEqual([['b true 2', 'c true 3'], []]);
 });
 
 test('a mark that is removed while it is being sent ends up removed', async () => {

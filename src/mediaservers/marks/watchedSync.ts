@@ -3,10 +3,12 @@ import type { ActiveMediaServers } from '#/core/servers/activeMediaServers';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import type { MarkedTitle } from '#/library/libraryEvents';
+import type { MediaServerClient } from '../client/mediaServerClient';
 import { statusOf } from '../client/mediaServerError';
 import { matchOnServer } from '../play/titleMatching';
 import { progressEvents } from '../progressEvents';
 import { type MediaServerRegistry, mediaServerRegistry } from '../registry/mediaServerRegistry';
+import { parseServerDate } from '../rules/serverItems';
 import type { MediaServerStatus } from '../rules/serverStatus';
 import { dequeueWatch, enqueueWatch, readWatchQueue, type WatchQueueItem, watchQueueItemKey } from './watchQueue';
 
@@ -18,6 +20,9 @@ interface WatchedSyncServices {
 }
 
 type Outcome = 'done' | 'serverAway' | 'markFailed';
+
+/** The title may have been played on the server since an older mark. Covers differences between the two clocks. */
+const OLD_MARK_MS = 5 * 60_000;
 
 const OUTCOMES: Partial<Record<MediaServerStatus, Outcome>> = {
   // 'done' removes the mark from the queue, since a retry would fail too.
@@ -38,12 +43,17 @@ export function createWatchedSync({ storage, clientFor, matchOnServer, now }: Wa
   const keyOf = (profileId: string | null) => `media_server_watch_queue_v1_${profileId || 'guest'}`;
   const read = (profileId: string | null) => readWatchQueue(storage.getJSON(keyOf(profileId)));
 
+  async function isOutdated(client: MediaServerClient, itemId: string, { at }: WatchQueueItem): Promise<boolean> {
+    if (now() - at < OLD_MARK_MS) return false;
+    return parseServerDate((await client.item(itemId))?.UserData?.LastPlayedDate) > at;
+  }
+
   /** Returns 'done' too if the profile isn't signed in, or if the server doesn't have the title. */
   async function send(profileId: string | null, entry: MediaServerEntry, item: WatchQueueItem): Promise<Outcome> {
     try {
       const client = await clientFor(profileId, entry);
       const itemId = client && (await matchOnServer(client, entry.id, item.target));
-      if (itemId) await client.setPlayed(itemId, item.played, item.at);
+      if (itemId && !(await isOutdated(client, itemId, item))) await client.setPlayed(itemId, item.played, item.at);
       return 'done';
     } catch (error) {
       sessionBreadcrumbs.mediaServer(`media_server:watched_queued:${statusOf(error)}`);
