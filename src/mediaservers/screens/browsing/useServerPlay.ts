@@ -1,3 +1,4 @@
+import { releaseTitleOf } from '#/addons/streams/sourceIdentity';
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
@@ -68,6 +69,8 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
         episodeId: isEpisode ? `${imdbId}:${season}:${episode}` : undefined,
         resumeTime: resumeSec > 0 ? resumeSec : undefined,
         untracked: imdbId ? undefined : true,
+        // Saved to the history, so that the title continues from this server.
+        torrentTitle: releaseTitleOf(option),
       }),
       mediaServer: option.mediaServer,
     });
