@@ -66,10 +66,11 @@ function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}
     async search({ extras, onFound }) {
       searches.push(extras);
       await wait(clock, SEARCH_MS);
+      const release = extras?.filename === 'other.mkv' ? 'other-' : '';
       const found = (isDouble ? ['a', 'b'] : ['a']).flatMap((addon) =>
         Object.keys(FILES).map((languageCode) => {
           const sourceAddonId = languageCode === slow ? 'slow' : addon;
-          return { id: `${sourceAddonId}:${languageCode}`, languageCode, sourceAddonId } as OnlineSubtitle;
+          return { id: `${sourceAddonId}:${release}${languageCode}`, languageCode, sourceAddonId } as OnlineSubtitle;
         }),
       );
       if (isOffline) {
@@ -302,6 +303,17 @@ test('a saved subtitle that is unavailable stays saved, unless another one is ch
   expect(player.savedChoices()).toEqual({ subtitleId: 'addon:a:fre', subtitleOffset: 2 });
   player.send({ type: 'selectSubtitle', id: 'off' });
   expect(player.savedChoices()).toEqual({ subtitleId: 'off', subtitleOffset: 0 });
+});
+
+test('if another release has other files, one in the same language is used, and the saved one stays saved', async () => {
+  const { open, pass } = createApp();
+  const player = open();
+  await player.pick(FRENCH);
+  const { subtitleId: initialSubtitleId } = player.savedChoices();
+  player.change({ stream: { url: 'https://host/other.mkv' }, initialSubtitleId });
+  await pass(SEARCH_MS + 3000 + LOAD_MS);
+  expect(player.state().activeOnlineSubIdx).toBe(FRENCH);
+  expect(player.savedChoices()).toMatchObject({ subtitleId: initialSubtitleId });
 });
 
 test('an unavailable subtitle keeps its own offset, not that of its replacement', async () => {

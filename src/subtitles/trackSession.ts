@@ -34,6 +34,7 @@ import type {
   TrackCommand,
   TrackInput,
   TrackSession,
+  TrackSettings,
 } from './trackTypes';
 
 /**
@@ -96,6 +97,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     if (subtitleId && selection.kind === 'online') {
       const { entry } = selection;
       remember(`addon:${entry.languageCode}`, { title: subtitleSourceKey(entry) }, true);
+      remember(subtitleId, { title: entry.languageCode }, true);
     }
     if (audio.saved && voice) remember(audio.saved, voice, true);
   }
@@ -112,6 +114,15 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     };
   }
 
+  /** Add-ons may list other files for another release. While the saved one is missing, its language is preferred. */
+  function automaticSettings(): TrackSettings {
+    const { settings } = input;
+    const { toRestore } = choice;
+    const language = toRestore && /^addon:.*:/.test(toRestore) && recall(toRestore).title;
+    if (!language) return settings;
+    return { ...settings, subtitleLanguage: language, secondarySubtitleLanguage: settings.subtitleLanguage };
+  }
+
   function update(): void {
     if (!isOpen) return;
     const { settings, engine, stream } = input;
@@ -120,7 +131,8 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     const online = search.results(choice.selection.kind !== 'none');
     choice = withRestored(withOnlineList(choice, online.entries), savedLookup, online);
     const { duration } = playback;
-    choice = automaticChoice.follow(choice, { embedded: embedded.tracks(), online, settings, duration });
+    const options = { embedded: embedded.tracks(), online, settings: automaticSettings(), duration };
+    choice = automaticChoice.follow(choice, options);
 
     const { selection } = choice;
     const entry = selection.kind === 'online' ? selection.entry : undefined;
