@@ -101,7 +101,11 @@ export function createPartyPlayback(services: PlaybackServices) {
     },
     'room:pause'(pause) {
       lastJoinState = { position: pause.position, paused: true, ts: pause.ts };
-      if (!isGated() && !isOwnControlEcho(pause.userId)) emit('PAUSE', pause);
+      // Cancels a start that was announced just before, such as the one after a seek. The device that paused may have
+      // received it only after its own pause.
+      const cancelsStart = gate.kind === 'starting' && isGated();
+      if (cancelsStart) setGate(OPEN_GATE);
+      if (cancelsStart || (!isGated() && !isOwnControlEcho(pause.userId))) emit('PAUSE', pause);
     },
     'room:seek'(seek) {
       if (isHost()) return;

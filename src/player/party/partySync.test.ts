@@ -56,6 +56,22 @@ test.each<[string, PartyDeviceOptions, PartyDeviceOptions]>([
   }
 });
 
+test('a pause right after a seek is kept, though the start after the seek is announced only then', async () => {
+  for (const [delayMs, waitMs] of [
+    [150, 200],
+    [300, 100],
+    [500, 900],
+  ] as const) {
+    const { pass, a, b } = await watching([{ delayMs }, { delayMs }]);
+    a.transport.seekTo(2000);
+    await pass(waitMs);
+    a.transport.togglePlay();
+    await pass(8000);
+    expect([a.isPaused(), b.isPaused()]).toEqual([true, true]);
+    expect(b.film.position).toBeCloseTo(a.film.position, 0);
+  }
+});
+
 test('a host who starts late after several seeks does not pause the guests', async () => {
   const { pass, a, b, distance } = await watching([{ ...FAR, timersLateMs: 400 }, FAR]);
   for (let round = 1; round <= 12; round++) {
