@@ -41,7 +41,9 @@ export function followRoom(core: SyncCore): Unsubscribe {
     const room = service.getInitialState();
     if (!room) return;
     state.seeded = true;
-    applyRemoteControl(room, room.paused, 'seed');
+    // If the host has left the film, the last position the member received may be minutes old.
+    const position = party.getState().getFilmPosition();
+    applyRemoteControl(position === null ? room : { position, ts: service.serverNow() }, room.paused, 'seed');
   }
 
   function onHostSync(sample: EventPayload<'room:sync'>): void {

@@ -376,16 +376,23 @@ test('a paused guest jumps to where the host has sought while the guest was disc
   expect(b.film.position).toBeCloseTo(a.film.position, 1);
 });
 
-test('a member who opens the player minutes after joining starts at the position of the room', async () => {
-  const { pass, arrive, answered, code, a } = await watching();
-  const late = arrive('cleo', FAR);
-  await answered(late.state().joinRoom(code));
-  expect(late.state().joinedInProgressAt).toBeCloseTo(a.film.position, -0.5);
-  await pass(200_000);
-  const c = late.openPlayer();
-  await pass(2500);
-  expect(Math.abs(c.film.position - a.film.position)).toBeLessThan(0.25);
-});
+test.each([
+  ['', true],
+  [', even if the host has left the film', false],
+])(
+  'a member who opens the player minutes after joining starts at the position of the room%s',
+  async (_, hostWatches) => {
+    const { pass, arrive, answered, code, a, b } = await watching();
+    const late = arrive('cleo', FAR);
+    await answered(late.state().joinRoom(code));
+    expect(late.state().joinedInProgressAt).toBeCloseTo(a.film.position, -0.5);
+    if (!hostWatches) a.close();
+    await pass(200_000);
+    const c = late.openPlayer();
+    await pass(2500);
+    expect(Math.abs(c.film.position - b.film.position)).toBeLessThan(0.25);
+  },
+);
 
 test('a host who returns to the lobby goes on from a seek while paused, or with the episode chosen last', async () => {
   const { pass, host, a } = await watching();
