@@ -10,7 +10,8 @@ import { preferredAudioIndex, type ServerStreamOption, serverStreamOptions } fro
 /** A conversion that renders no frame within this time counts as failed. */
 export const SERVER_CONVERSION_START_MS = 15_000;
 const STOP_WAIT_MS = 3000;
-const RESUME_WAIT_MS = 2000;
+/** Without the server's position, the film starts over, and its reports replace that position. */
+const RESUME_WAIT_MS = 6000;
 
 export interface ConvertedPlay {
   url: string;
@@ -110,7 +111,7 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
     },
 
     /**
-     * Returns the server's resume position in whole seconds, or null if this device played the item later. Waits two
+     * Returns the server's resume position in whole seconds, or null if this device played the item later. Waits six
      * seconds at most.
      */
     async serverResumeFor(ref: ServerPlayRef, local: { watchedAt: string } | undefined): Promise<number | null> {
