@@ -3,6 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { libraryCardYearLine } from '#/library/episodes/seriesEpisodeCache';
+import { useFinishedTitles } from '#/library/titles/useFinishedTitles';
 import { progressEvents } from '#/mediaservers/progressEvents';
 import { mediaServerRegistry } from '#/mediaservers/registry/mediaServerRegistry';
 import { imdbOfServerItem, type ServerItem } from '#/mediaservers/rules/serverItems';
@@ -30,6 +31,8 @@ function ServerItemCard({
   ...size
 }: CardSize & { item: ServerItem; onOpen: (item: ServerItem) => void }) {
   const imdbId = imdbOfServerItem(item);
+  // The server's own mark is as old as the list, which isn't reloaded after a film.
+  const isFinishedHere = useFinishedTitles().has(imdbId ?? '');
   const line = imdbId
     ? libraryCardYearLine(item.Type === 'Movie' ? 'movie' : 'series', imdbId, item.ProductionYear)
     : MS_TEXT.unmatchedMeta;
@@ -39,7 +42,7 @@ function ServerItemCard({
       item={{ imdbId }}
       displayTitle={item.Name ?? ''}
       metaLine={item.Type === 'BoxSet' ? t('Collection') : line}
-      finished={item.UserData?.Played ?? false}
+      finished={isFinishedHere || (item.UserData?.Played ?? false)}
       onPress={() => onOpen(item)}
     />
   );
