@@ -30,9 +30,9 @@ test('a list is installed one by one', async () => {
   expect(JSON.stringify(report)).not.toMatch(/gone|key/);
 });
 
-test('the rest of a list is not installed for the next account', async () => {
+test('the rest of a list is not installed for the next account, which does not see the result', async () => {
   expect(await install(['https://a', 'https://signed-out', 'https://b'])).toEqual({
     calls: ['a', 'signed-out'],
-    outcomes: ['a', 'signed-out', 'b'].map((name) => `${name} failed error`),
+    outcomes: [],
   });
 });

@@ -25,7 +25,10 @@ const failedLink = (link: string, error: unknown): AddonInstallOutcome => ({
   reason: addonFailureWord(addonInstallFailure(error)),
 });
 
-/** Installs links one after the other. Failures are part of the result. */
+/**
+ * Installs links one after the other. Failures are part of the result. If the account changes, stops and returns nothing:
+ * the next user must neither get the remaining links nor see the result.
+ */
 export async function installAddonBatch(
   { urls, invalid }: ParsedAddonList,
   installAddonWithOutcome: AddonsState['installAddonWithOutcome'],
@@ -37,9 +40,7 @@ export async function installAddonBatch(
     try {
       outcomes.push(await installAddonWithOutcome(url));
     } catch (error) {
-      // The whole batch fails: its first add-ons were installed for the previous account, and the remaining links may
-      // contain that account's API keys.
-      if (error instanceof AccountChangedError) return urls.map((link) => failedLink(link, error));
+      if (error instanceof AccountChangedError) return [];
       reportInstallFailure(error, url);
       outcomes.push(failedLink(url, error));
     }

@@ -57,7 +57,7 @@ export function useAddBar() {
     if (list.urls.length + list.invalid.length > 1) {
       const outcomes = await installAddonBatch(list, installAddonWithOutcome);
       if (outcomes.every(({ status }) => status !== 'failed')) clear(text);
-      showDialog({ title: t('Addons'), message: summarizeAddonAdd(outcomes) });
+      if (outcomes.length > 0) showDialog({ title: t('Addons'), message: summarizeAddonAdd(outcomes) });
     } else await addOne(only, list.urls.length > 0);
     setRunning((count) => count - 1);
   }

@@ -5,6 +5,7 @@ import { useAddons } from '../AddonProvider';
 import type { InstalledAddon } from '../addonTypes';
 import { addonInstallFailure } from '../links/addonInstallFailure';
 import { type AddonInstallOutcome, addonFailureWord, summarizeAddonUpdate } from '../links/addonSummaries';
+import { AccountChangedError } from '../list/addonStoreTypes';
 
 export interface UpdateProgress {
   /** Position of the add-on that is being updated, starting at 1. */
@@ -20,11 +21,13 @@ export function useAddonUpdates() {
   const [isUpdatingAll, setUpdatingAll] = useState(false);
   const [progress, setProgress] = useState<UpdateProgress>();
 
+  /** Returns null if the account has changed. The next user must not see the result. */
   async function outcomeOf({ id, manifest, manifestUrl }: InstalledAddon) {
     try {
       const outcome = await updateAddon(manifestUrl);
       return outcome ? [outcome] : [];
     } catch (error) {
+      if (error instanceof AccountChangedError) return null;
       const reason = addonFailureWord(addonInstallFailure(error));
       return [{ name: manifest.name || id, status: 'failed', reason } satisfies AddonInstallOutcome];
     }
@@ -33,7 +36,7 @@ export function useAddonUpdates() {
   async function update(addon: InstalledAddon): Promise<void> {
     setUpdatingId(addon.id);
     const outcomes = await outcomeOf(addon);
-    if (outcomes.length > 0) showDialog({ title: t('Update'), message: summarizeAddonUpdate(outcomes) });
+    if (outcomes?.length) showDialog({ title: t('Update'), message: summarizeAddonUpdate(outcomes) });
     setUpdatingId(undefined);
   }
 
@@ -43,7 +46,9 @@ export function useAddonUpdates() {
     const outcomes: AddonInstallOutcome[] = [];
     for (const [index, addon] of addons.entries()) {
       setProgress({ current: index + 1, total: addons.length });
-      outcomes.push(...(await outcomeOf(addon)));
+      const outcome = await outcomeOf(addon);
+      if (!outcome) return;
+      outcomes.push(...outcome);
     }
     setProgress(undefined);
     setUpdatingAll(false);
