@@ -122,8 +122,6 @@ export function sourceOfConversion(
   chosen: SavedTrackChoices,
 ): CurrentSource {
   const tracks = { ...chosen };
-  // A burned-in subtitle replaces the one rendered by the player.
-  if (ref.subtitleStreamIndex !== undefined) tracks.subtitleId = 'off';
   // Only a conversion has this index. A different one means that the viewer chose another audio track.
   const before = source.mediaServer?.audioStreamIndex;
   const audio = ref.audioStreams.find(({ index }) => index === ref.audioStreamIndex);

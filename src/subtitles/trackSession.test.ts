@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { wait } from '#/core/clock';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { DEFAULT_SETTINGS } from '#/core/settings/profileSettings';
 import type { VideoTextTrack } from '#/platform/video/videoView';
 import { createSimulatedTime } from '../../tests/simulation/simulatedTime';
@@ -270,6 +271,13 @@ test('with subtitles off by default, none is chosen or saved', async () => {
   player.change({ stream: { url: 'https://host/b.mkv' }, initialSubtitleId: subtitleId, sourceSwitchSave: true });
   player.setTextTracks('ita', 'eng');
   expect(player.state().selectedSubtitleId).toBe('1');
+});
+
+test("a subtitle burned in by the media server replaces the player's own, and isn't saved as none", () => {
+  const mediaServer = { subtitles: [], subtitleStreamIndex: 5 } as unknown as ServerPlayRef;
+  const player = createApp().open({ mediaServer, initialSubtitleId: 'embedded:eng' });
+  player.setTextTracks('eng');
+  expect([player.state().selectedSubtitleId, player.savedChoices()]).toEqual(['off', {}]);
 });
 
 test('an offset belongs to its subtitle, and is kept when another one is tried', async () => {

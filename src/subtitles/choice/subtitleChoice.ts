@@ -18,12 +18,15 @@ export interface SubtitleChoice {
 
 /** `embeddedOffset` was remembered for this video's embedded tracks. It applies if no choice was saved. */
 export function subtitleStartState(input: TrackInput, embeddedOffset: number): SubtitleChoice {
-  const { initialSubtitleId, initialSubtitleOffset, settings, sourceSwitchSave } = input;
+  const { initialSubtitleId, initialSubtitleOffset, settings, sourceSwitchSave, mediaServer } = input;
   const offset = initialSubtitleId
     ? { value: initialSubtitleOffset || 0, owner: savedSubtitleOffsetKey(initialSubtitleId) }
     : { value: embeddedOffset, owner: 'embedded' };
   const off = { selection: { kind: 'off' }, toRestore: null, offset } as const;
-  if (settings.subtitlesOffByDefault && !(sourceSwitchSave && initialSubtitleId))
+  // A burned-in subtitle replaces the one rendered by the player. "off" isn't saved then, since the next playback begins
+  // without a burned-in subtitle.
+  const isBurnedIn = mediaServer?.subtitleStreamIndex !== undefined;
+  if (isBurnedIn || (settings.subtitlesOffByDefault && !(sourceSwitchSave && initialSubtitleId)))
     return { ...off, origin: 'off-by-default' };
   if (initialSubtitleId === 'off') return { ...off, origin: 'restored' };
   return { selection: { kind: 'none' }, origin: 'none', toRestore: initialSubtitleId || null, offset };
