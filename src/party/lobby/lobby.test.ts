@@ -201,7 +201,8 @@ test.each<[Reply[], string]>([
   [['fails', [200, 'application/vnd.apple.mpegURL']], 'ready'],
   [[[200, 'TEXT/HTML; charset=utf-8']], 'unavailable'],
   [[[200, 'application/json']], 'unavailable'],
-  [[[403], [200]], 'unavailable'],
+  [[[403], [200]], 'ready'],
+  [[[403], [403]], 'unavailable'],
   [['fails', 'fails'], 'unavailable'],
 ])('a file host that responds with %j is %s', async (replies, verdict) => {
   const left = [...replies];

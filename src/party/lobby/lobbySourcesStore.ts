@@ -3,6 +3,7 @@ import { systemClock } from '#/core/clock';
 import { createLatestRun } from '#/core/latestRun';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import type { Unsubscribe } from '#/platform/subscription';
+import { normalizeStreamHeaders } from '#/playback/session/streamHeaders';
 import { p2pService } from '#/sources/p2p/p2pService';
 import { buildSourceTags } from '#/sources/partySource';
 import { getParsedStreamInfo } from '#/sources/ranking/parsedStreamInfo';
@@ -50,7 +51,7 @@ export function createLobbySourcesStore(
       const isCurrent = isCurrentSearch;
       const probe =
         use === 'plays'
-          ? probeStreamUrl(url, stream.behaviorHints?.proxyHeaders?.request)
+          ? probeStreamUrl(url, normalizeStreamHeaders(stream.behaviorHints))
           : Promise.resolve('unavailable' as const);
       void probe.then((verdict) => isCurrent() && dispatch({ kind: 'probed', key, verdict }));
     }
