@@ -1,5 +1,4 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { withoutCounts } from '#/addons/streams/releaseTokens';
 import { normalizeReleaseName, releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { omitNullish } from '#/core/values/records';
@@ -37,10 +36,7 @@ function isOtherFile(route: PlayerRouteParams, lastTime: HistoryItem): boolean {
   const lastHash = streamInfoHash({ infoHash: lastTime.torrentInfoHash, url: lastTime.streamUrl });
   const [part, lastPart] = [route.torrentFileIdx, lastTime.torrentFileIdx];
   if (hash && lastHash) return hash !== lastHash || (part != null && lastPart != null && part !== lastPart);
-  // Many add-ons append the current number of seeders to the name.
-  const nameOf = ({ torrentTitle }: PlayerRouteParams | HistoryItem) =>
-    normalizeReleaseName(withoutCounts(torrentTitle ?? ''));
-  const [name, lastName] = [nameOf(route), nameOf(lastTime)];
+  const [name, lastName] = [route, lastTime].map(({ torrentTitle }) => normalizeReleaseName(torrentTitle));
   return route.uri !== lastTime.streamUrl && name !== '' && lastName !== '' && name !== lastName;
 }
 

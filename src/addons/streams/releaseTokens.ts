@@ -1,5 +1,4 @@
 import type { AddonStream } from '../addonTypes';
-import { VIDEO_ENDING } from './sourceIdentity';
 
 // Add-ons describe streams only in free text. Each function here parses one property from it.
 
@@ -56,6 +55,9 @@ function withoutName(text: string, filmName: string): string {
   const name = words.join(`${GAP}*`);
   return text.replace(new RegExp(`^(${BEFORE_NAME})${name}(?![\\p{L}\\p{N}]|${AFTER_COUNT})`, 'gimu'), '$1');
 }
+
+/** Part of a regular expression. */
+export const VIDEO_ENDING = '\\.(?:mkv|mp4|m4v|avi|mov|webm|ts|m2ts|wmv|flv|mpg|mpeg)';
 
 /** A line up to a video file's extension. Slashes in it separate folders; in other lines also languages or qualities. */
 const FILE_PATH = new RegExp(`^.*${VIDEO_ENDING}\\b`, 'gim');

@@ -1,6 +1,7 @@
 import { sha256Hex } from '#/core/values/sha256';
 import type { AddonStream } from '../addonTypes';
 import { extractInfoHash, normalizeInfoHash, percentDecode } from './infoHash';
+import { VIDEO_ENDING, withoutCounts } from './releaseTokens';
 
 const HASH_PATTERNS = [/btih:([a-z\d]{32,40})/i, /\b([\da-f]{40})\b/i, /\b([a-z2-7]{32})\b/i];
 
@@ -28,8 +29,17 @@ export const sourceIdOf = ({ addonId, infoHash, url }: AddonStream, index: numbe
   hashIfUrl(`${addonId}-${infoHash || url || index}`);
 
 /** Stored in the history to find the release again. */
-export const releaseTitleOf = ({ name, title }: AddonStream): string | undefined =>
-  [name, title].filter(Boolean).join('\n') || undefined;
+export const releaseTitleOf = ({ name, title, description }: AddonStream): string | undefined =>
+  [name, title || description].filter(Boolean).join('\n') || undefined;
+
+/**
+ * Whether a release title has the stream's name, whatever its description. A channel's description changes with the
+ * programme, and older versions of the app stored none.
+ */
+export function isNamed({ name, title }: AddonStream, releaseTitle = ''): boolean {
+  const ownName = releaseTitleOf({ name, title });
+  return ownName !== undefined && `${releaseTitle}\n`.startsWith(`${ownName}\n`);
+}
 
 /**
  * Distinguishes files that an add-on lists under the same name: by their file name, or else by the first line of their
@@ -38,8 +48,6 @@ export const releaseTitleOf = ({ name, title }: AddonStream): string | undefined
 export const fileLineOf = ({ title, description, behaviorHints }: AddonStream): string | undefined =>
   behaviorHints?.filename || (title || description)?.trim().split('\n', 1)[0] || undefined;
 
-/** Part of a regular expression. */
-export const VIDEO_ENDING = '\\.(?:mkv|mp4|m4v|avi|mov|webm|ts|m2ts|wmv|flv|mpg|mpeg)';
 const VIDEO_FILE = new RegExp(`${VIDEO_ENDING}$`, 'i');
 
 /** The file name at the end of a URL, if it is a video's. */
@@ -51,9 +59,9 @@ export function videoFileName(url: string): string | undefined {
   return name.length <= 255 && VIDEO_FILE.test(name) ? name : undefined;
 }
 
-/** Removes differences between a release's names in URLs, file systems and add-ons. */
+/** Removes numbers of seeders, and differences between a release's names in URLs, file systems and add-ons. */
 export const normalizeReleaseName = (text: string | null | undefined): string =>
-  (text ?? '')
+  withoutCounts(text ?? '')
     .toLowerCase()
     .replace(/(?:%20|[^\p{L}\p{M}\p{N}])+/gu, ' ')
     .trim();

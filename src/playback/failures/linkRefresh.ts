@@ -1,5 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { releaseTitleOf } from '#/addons/streams/sourceIdentity';
+import { isNamed } from '#/addons/streams/sourceIdentity';
 
 export interface PlayingSource {
   url: string;
@@ -33,7 +33,7 @@ export function pickFreshLink(playing: PlayingSource, streams: readonly AddonStr
   if (playing.channel && candidates.length < listed.length) return undefined;
   const base = baseAddress(playing.url);
   return (
-    candidates.find((stream) => playing.channel && releaseTitleOf(stream) === playing.channel) ??
+    candidates.find((stream) => playing.channel && isNamed(stream, playing.channel)) ??
     candidates.find(({ behaviorHints }) => playing.filename && behaviorHints?.filename === playing.filename) ??
     candidates.find(({ url }) => base && baseAddress(url) === base)
   );

@@ -1,5 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { releaseTitleOf, streamMatchesCurrentSource } from '#/addons/streams/sourceIdentity';
+import { isNamed, streamMatchesCurrentSource } from '#/addons/streams/sourceIdentity';
 import { wasListedAt } from '#/sources/search/rowHistory';
 import { streamFileHints } from '#/subtitles/search/subtitleRequest';
 import type { CurrentSource } from '../playerSource';
@@ -8,7 +8,7 @@ type Playing = Pick<CurrentSource, 'uri' | 'infoHash' | 'fileIdx' | 'releaseTitl
 
 /**
  * Returns a function that tells whether a row is the playing source. Some searches return new URLs each time: if none
- * matches, the row with the same add-on, release title and file name counts, provided that there is only one.
+ * matches, the row with the same add-on, name and file name counts, provided that there is only one.
  */
 export function playingRowMatcher(rows: readonly AddonStream[], playing: Playing): (row: AddonStream) => boolean {
   const { uri, infoHash, fileIdx, releaseTitle, addonId, streamHints } = playing;
@@ -18,7 +18,7 @@ export function playingRowMatcher(rows: readonly AddonStream[], playing: Playing
   const alike = rows.filter(
     (row) =>
       row.addonId === addonId &&
-      releaseTitleOf(row) === releaseTitle &&
+      isNamed(row, releaseTitle) &&
       streamFileHints(row.behaviorHints)?.filename === streamHints?.filename,
   );
   return (row) => alike.length === 1 && row === alike[0];

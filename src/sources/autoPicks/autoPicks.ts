@@ -1,7 +1,7 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { inSortOrder } from '#/addons/list/addonListOps';
 import { extractInfoHash } from '#/addons/streams/infoHash';
-import { releaseTitleOf, streamInfoHash, videoFileName } from '#/addons/streams/sourceIdentity';
+import { isNamed, releaseTitleOf, streamInfoHash, videoFileName } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import type { ServerStreamOption } from '#/mediaservers/play/streamOptions';
 import { pickNextSource, sourceKey } from '#/playback/failures/sourceFailover';
@@ -67,17 +67,21 @@ function rowsOfTorrent({ scan }: PickInput, infoHash: string): AddonStream[] {
 }
 
 /**
- * Finds the new link of the file whose saved link has expired. Some add-ons give all releases the same name, but their
- * links end with the file's name.
+ * Finds the saved source by its name if no other row can be meant, also while add-ons are still responding. Some add-ons
+ * give all releases the same name, but the file's name at the end of an expired link tells them apart.
  */
-function renewedRow({ params, scan }: PickInput): AddonStream | undefined {
+function certainRow({ params, scan }: PickInput): AddonStream | undefined {
+  const { torrentTitle = '' } = params;
   const { failedUrl = '' } = failedSourceOf(params) ?? {};
+  const rows = scan.streamRows;
+  const exact = exactTitleEarlyExit(rows, torrentTitle);
+  if (exact && exact.url !== failedUrl && isPlayableInternally(exact)) return exact;
   const fileName = videoFileName(failedUrl);
-  const rows = scan.streamRows.filter(
-    (row) => fileName && videoFileName(row.url ?? '') === fileName && releaseTitleOf(row) === params.torrentTitle,
+  const renewed = rows.filter(
+    (row) => fileName && videoFileName(row.url ?? '') === fileName && isNamed(row, torrentTitle),
   );
   // A link that is still listed hasn't expired. The others may then be other files, all called "video.mp4".
-  return rows.some(({ url }) => url === failedUrl) ? undefined : rows.find(isPlayableInternally);
+  return renewed.some(({ url }) => url === failedUrl) ? undefined : renewed.find(isPlayableInternally);
 }
 
 function savedRow(input: PickInput): AddonStream | undefined {
@@ -96,11 +100,8 @@ function savedRow(input: PickInput): AddonStream | undefined {
     );
   }
   if (!torrentTitle) return undefined;
-  const renewed = renewedRow(input);
-  if (renewed) return renewed;
-  if (!scan.scanning) return findSavedRelease(rows, torrentTitle, settings.audioLanguage);
-  const row = exactTitleEarlyExit(rows, torrentTitle);
-  return row && row.url !== failedSourceOf(params)?.failedUrl && isPlayableInternally(row) ? row : undefined;
+  const certain = certainRow(input);
+  return certain || scan.scanning ? certain : findSavedRelease(rows, torrentTitle, settings.audioLanguage);
 }
 
 /** Picks the release that was watched before, as soon as it is found. */

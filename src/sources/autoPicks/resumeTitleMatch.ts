@@ -1,6 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { normalizeText, parseSizeMb } from '#/addons/streams/releaseTokens';
-import { normalizeReleaseName, releaseTitleOf } from '#/addons/streams/sourceIdentity';
+import { isNamed, normalizeReleaseName, releaseTitleOf } from '#/addons/streams/sourceIdentity';
 import { DEFAULT_RANK_CONTEXT } from '../ranking/rankFields';
 import { rankStreams } from '../ranking/streamOrdering';
 
@@ -20,7 +20,10 @@ function isSourceLabelOnlyHint(hint: string): boolean {
   return words.length >= 1 && words.length <= 3;
 }
 
-/** Prefers the row named `hint`, then one whose name contains it, then the best row of the add-on named in `hint`. */
+/**
+ * Prefers the row with the release title `hint`, then the most similar one of the same name, then one whose name contains
+ * `hint`, then the best row of the add-on named in `hint`.
+ */
 export function findSavedRelease(
   rows: readonly AddonStream[],
   hint: string,
@@ -32,6 +35,8 @@ export function findSavedRelease(
   const namesOf = (row: AddonStream) => [releaseTitleOf(row), row.name, row.title].map(normalizeReleaseName);
   const exact = rows.find((row) => namesOf(row).includes(wanted));
   if (exact) return exact;
+  const named = rows.filter((row) => isNamed(row, hint));
+  if (named.length > 0) return findSimilarRelease(named, hint);
 
   const isTelling = wanted.length >= 6 && !isSourceLabelOnlyHint(hint);
   const containing = isTelling && rows.find((row) => namesOf(row).some((name) => name.includes(wanted)));
@@ -60,6 +65,7 @@ function doublingsBetween(text: string | undefined, other: string): number {
  * Finds the row most similar to `release`, the previous episode's. Names from the same release group and add-on share
  * most words. In short names, different sizes and numbers of seeders outweigh those words, so rows that differ in
  * nothing else come first. Several such rows may be files of very different quality, which only their sizes tell apart.
+ * If no row is similar, one of the same name may still have the same quality.
  */
 export function findSimilarRelease(rows: readonly AddonStream[], release: string): AddonStream | undefined {
   const nameOf = (text: string | undefined) => normalizeText(withoutEpisode(text));
@@ -77,7 +83,7 @@ export function findSimilarRelease(rows: readonly AddonStream[], release: string
     return shared / (words.size + wanted.size - shared);
   };
   const most = Math.max(...rows.map(similarity));
-  return most >= MIN_SIMILARITY ? rows.find((row) => similarity(row) === most) : undefined;
+  return rows.find((row) => (most >= MIN_SIMILARITY ? similarity(row) === most : isNamed(row, release)));
 }
 
 /** Returns the row that is certainly the saved one, if any. The app then doesn't wait for the other add-ons. */

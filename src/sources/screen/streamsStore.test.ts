@@ -173,6 +173,10 @@ describe('automatic picks', () => {
   const token = { partyMatchKey: 'k', partyMatchToken: computeMatchToken('k', A, 2)! };
   const named = (url: string) => row('Reel', { title: 'Film.1080p-KITE', url: `http://${url}` });
   const saved = { torrentTitle: 'Reel\nFilm.1080p-KITE' };
+  const described = [
+    row('Reel', { url: 'http://sharper', description: 'Kite.S01E02.1080p-TERN\n👤 9' }),
+    row('Reel', { description: 'Kite.S01E02.720p-KITE\n👤 8' }),
+  ];
   const next = { launch: { kind: 'nextEpisode' } } as const;
   const episodes = [row('1080p'), row('720p', { behaviorHints: { bingeGroup: 'kite' } })];
 
@@ -190,6 +194,18 @@ describe('automatic picks', () => {
       { params: { launch: { kind: 'best', previousRelease: 'Reel\nKite.S01E01.Dawn.720p.WEB.H264-KITE' } } },
       [row('Attic', { title: 'Kite.S01E02.1080p' }), row('Reel', { title: 'Kite.S01E02.Noon.720p.WEB.H264-KITE' })],
       'Reel',
+    ],
+    [
+      'the release of the episode before, where only descriptions tell them apart',
+      { params: { launch: { kind: 'best', previousRelease: 'Reel\nKite.S01E01.720p-KITE\n👤 7' } } },
+      described,
+      'Reel',
+    ],
+    [
+      "the add-on's best for an episode whose description wasn't stored",
+      { params: { launch: { kind: 'best', previousRelease: 'Reel' } } },
+      [row('Attic 2160p'), ...described],
+      'sharper',
     ],
     [
       "the same group's release of an anime, though number and checksum differ",
@@ -237,6 +253,19 @@ describe('automatic picks', () => {
       null,
     ],
     ['the saved name', { params: saved }, [row('x'), named('new')], 'new', 'early'],
+    [
+      'the saved description, though its seeders have changed',
+      { params: { torrentTitle: 'Reel\nKite.S01E02.720p-KITE\n👤 7' } },
+      described,
+      'Reel',
+      'early',
+    ],
+    [
+      'the saved name with the most similar description',
+      { params: { torrentTitle: 'Reel\nKite.S01E02.720p-KITE, new' } },
+      described,
+      'Reel',
+    ],
     ['not early when two rows have it', { params: saved }, [named('one'), named('two')], 'one'],
     [
       'not early when it has just failed',
