@@ -20,6 +20,10 @@ export function findInfoHash(text: string | null | undefined): string | null {
 export const streamInfoHash = (stream: AddonStream | null | undefined): string | undefined =>
   extractInfoHash(stream?.infoHash) ?? extractInfoHash(stream?.url) ?? extractInfoHash(stream?.externalUrl);
 
+/** Whether a stream's info hash was only found in its URL. It may then be a token, which differs in each response. */
+export const hasHashFromUrl = (stream: AddonStream): boolean =>
+  !stream.infoHash && streamInfoHash(stream) !== undefined;
+
 /** Hashes ids that contain a URL, since URLs may contain credentials and download records stay after signing out. */
 export const hashIfUrl = (sourceId: string): string =>
   /:\/\/|magnet:/i.test(sourceId) ? sha256Hex(sourceId) : sourceId;

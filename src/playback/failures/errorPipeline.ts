@@ -79,7 +79,8 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
       infoHash,
       fileIdx,
       filename: input.streamHints?.filename,
-      channel: isLive(engine.state) ? input.torrentTitle : undefined,
+      releaseTitle: input.torrentTitle,
+      isLive: isLive(engine.state),
     };
     const videoId = streamVideoId(input);
     const isCurrent = engine.beginWait();

@@ -69,8 +69,12 @@ test.each([
   [{ addonId: 'a', infoHash: 'abc', filename: 'film.mkv' }, undefined],
   [{ addonId: 'a', filename: 'film.mkv' }, 'name'],
   [{ addonId: 'a' }, 'path'],
-  [{ addonId: 'a', channel: 'name' }, undefined],
+  [{ addonId: 'a', releaseTitle: 'name', isLive: true }, undefined],
   [{ addonId: 'c' }, undefined],
+  [{ addonId: 'd', releaseTitle: 'title\nFilm.1080p\n👤 7', infoHash: 'token' }, 'title'],
+  [{ addonId: 'd', releaseTitle: 'title\nFilm.720p' }, undefined],
+  [{ addonId: 'd', releaseTitle: 'title\nFilm.1080p', filename: 'other.mkv' }, undefined],
+  [{ addonId: 'd', releaseTitle: 'channel\nThe news', isLive: true }, 'channel'],
   [{ infoHash: 'abc', fileIdx: 1 }, 'stranger'],
 ])('the link of %j is replaced by that of the same %s', (info, name) => {
   const playing = { url: 'https://host.test/Film?ticket=1', ...info };
@@ -81,6 +85,8 @@ test.each([
     { name: 'path', addonId: 'a', url: 'https://HOST.test/Film?ticket=4' },
     { name: 'name', addonId: 'a', url: 'https://b.test/1', behaviorHints: { filename: 'film.mkv' } },
     { name: 'torrent', addonId: 'a', url: 'https://b.test/2', infoHash: 'abc', fileIdx: 1 },
+    { name: 'title', addonId: 'd', url: 'https://b.test/3', description: 'Film.1080p\n👤 9' },
+    { name: 'channel', addonId: 'd', url: 'https://b.test/4', description: 'A film' },
   ];
   expect(pickStartRefreshLink(playing, streams)?.name).toBe(name);
   expect(pickFreshLink(playing, streams)?.name).toBe(name === 'stranger' ? undefined : name);

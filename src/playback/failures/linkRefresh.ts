@@ -1,5 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { isNamed } from '#/addons/streams/sourceIdentity';
+import { isNamed, normalizeReleaseName, releaseTitleOf } from '#/addons/streams/sourceIdentity';
 
 export interface PlayingSource {
   url: string;
@@ -7,8 +7,8 @@ export interface PlayingSource {
   infoHash?: string;
   fileIdx?: number;
   filename?: string;
-  /** The name under which the add-on lists a live channel. */
-  channel?: string;
+  releaseTitle?: string;
+  isLive?: boolean;
 }
 
 const isSameTorrentFile = (playing: PlayingSource, { infoHash, fileIdx }: AddonStream) =>
@@ -21,19 +21,29 @@ function baseAddress(url = ''): string | undefined {
 }
 
 /**
- * Finds another URL of the same file from the same add-on: by torrent, else by file name, else by path. Live channels
- * are matched by their listed name first, since even the path of their URL may change. If the add-on still lists a
- * channel's playing URL, returns undefined, since there is no newer one.
+ * Finds another URL of the same file from the same add-on: by torrent, else by file name or, if that is unknown, by a
+ * release title that only one stream has, else by path. Live channels are matched by their listed name first, since even
+ * the path of their URL may change. If the add-on still lists a channel's playing URL, returns undefined, since there is
+ * no newer one.
  */
 export function pickFreshLink(playing: PlayingSource, streams: readonly AddonStream[]): AddonStream | undefined {
   if (!playing.addonId) return undefined;
   const listed = streams.filter(({ url, addonId }) => url && addonId === playing.addonId);
   const candidates = listed.filter(({ url }) => url !== playing.url);
-  if (playing.infoHash) return candidates.find((stream) => isSameTorrentFile(playing, stream));
-  if (playing.channel && candidates.length < listed.length) return undefined;
-  const base = baseAddress(playing.url);
+  // If the add-on states no hashes, the playing one was found in the URL, and may be a token.
+  if (playing.infoHash && listed.some(({ infoHash }) => infoHash)) {
+    return candidates.find((stream) => isSameTorrentFile(playing, stream));
+  }
+  if (playing.isLive && candidates.length < listed.length) return undefined;
+  const title = normalizeReleaseName(playing.releaseTitle);
+  const [same, other] = listed.filter(
+    (stream) => title && !playing.filename && normalizeReleaseName(releaseTitleOf(stream)) === title,
+  );
+  if (same && !other && same.url !== playing.url) return same;
+  // With a hash in the query, other files may have the same path.
+  const base = playing.infoHash ? undefined : baseAddress(playing.url);
   return (
-    candidates.find((stream) => playing.channel && isNamed(stream, playing.channel)) ??
+    candidates.find((stream) => playing.isLive && isNamed(stream, playing.releaseTitle)) ??
     candidates.find(({ behaviorHints }) => playing.filename && behaviorHints?.filename === playing.filename) ??
     candidates.find(({ url }) => base && baseAddress(url) === base)
   );

@@ -1,7 +1,13 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { inSortOrder } from '#/addons/list/addonListOps';
 import { extractInfoHash } from '#/addons/streams/infoHash';
-import { isNamed, releaseTitleOf, streamInfoHash, videoFileName } from '#/addons/streams/sourceIdentity';
+import {
+  hasHashFromUrl,
+  isNamed,
+  releaseTitleOf,
+  streamInfoHash,
+  videoFileName,
+} from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import type { ServerStreamOption } from '#/mediaservers/play/streamOptions';
 import { pickNextSource, sourceKey } from '#/playback/failures/sourceFailover';
@@ -71,9 +77,10 @@ function rowsOfTorrent({ scan }: PickInput, infoHash: string): AddonStream[] {
  * give all releases the same name, but the file's name at the end of an expired link tells them apart.
  */
 function certainRow({ params, scan }: PickInput): AddonStream | undefined {
-  const { torrentTitle = '' } = params;
+  const { torrentInfoHash, torrentTitle = '' } = params;
   const { failedUrl = '' } = failedSourceOf(params) ?? {};
-  const rows = scan.streamRows;
+  // A torrent isn't replaced by another one of the same name.
+  const rows = torrentInfoHash ? scan.streamRows.filter(hasHashFromUrl) : scan.streamRows;
   const exact = exactTitleEarlyExit(rows, torrentTitle);
   if (exact && exact.url !== failedUrl && isPlayableInternally(exact)) return exact;
   const fileName = videoFileName(failedUrl);
@@ -96,7 +103,8 @@ function savedRow(input: PickInput): AddonStream | undefined {
     return (
       candidates.find(({ fileIdx }) => fileIdx !== undefined && fileIdx === torrentFileIdx) ??
       (torrentTitle ? findSavedRelease(candidates, torrentTitle, settings.audioLanguage) : undefined) ??
-      candidates[0]
+      candidates[0] ??
+      certainRow(input)
     );
   }
   if (!torrentTitle) return undefined;

@@ -266,6 +266,13 @@ describe('automatic picks', () => {
       described,
       'Reel',
     ],
+    [
+      'the saved name, though a token in its link looked like a torrent',
+      { params: { ...saved, torrentInfoHash: A } },
+      [row('x'), named(`new?hash=${B}`)],
+      `new?hash=${B}`,
+      'early',
+    ],
     ['not early when two rows have it', { params: saved }, [named('one'), named('two')], 'one'],
     [
       'not early when it has just failed',
