@@ -1,11 +1,12 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { fileLineOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
+import { fileLineOf, hasHashFromUrl, streamInfoHash } from '#/addons/streams/sourceIdentity';
+import { normalizeStreamHeaders } from '#/playback/session/streamHeaders';
 import { RETRY_NO_SPACE, RETRY_SOURCE_GONE, RETRY_START_FAILED } from './downloadErrors';
 import { type DownloadRecord, type DownloadStartResult, episodeIdOf } from './downloadTypes';
 
 interface RetrySource {
   url: string;
-  headers: Record<string, string> | undefined;
+  headers: Record<string, string>;
 }
 
 const retryStreamId = (record: DownloadRecord): string => episodeIdOf(record) ?? record.imdbId;
@@ -16,15 +17,19 @@ const retryStreamId = (record: DownloadRecord): string => episodeIdOf(record) ??
  */
 export function findRetrySource(record: DownloadRecord, streams: readonly AddonStream[]): RetrySource | undefined {
   const { infoHash, fileIdx, streamName, fileLine } = record;
-  const isSame = (stream: AddonStream) =>
-    infoHash
-      ? streamInfoHash(stream)?.toLowerCase() === infoHash.toLowerCase() &&
-        (fileIdx == null || stream.fileIdx === fileIdx)
-      : Boolean(streamName) && (stream.name || stream.title) === streamName;
+  const isSameTorrent = (stream: AddonStream) =>
+    streamInfoHash(stream)?.toLowerCase() === infoHash?.toLowerCase() &&
+    (fileIdx == null || stream.fileIdx === fileIdx);
+  const hasName = (stream: AddonStream) => Boolean(streamName) && (stream.name || stream.title) === streamName;
+  const hasFile = (stream: AddonStream) => Boolean(fileLine) && fileLineOf(stream) === fileLine;
   // Skips sources without a URL, since another add-on may list the same torrent with one.
-  const alike = streams.filter((stream) => isSame(stream) && /^https?:\/\//i.test(stream.url ?? ''));
-  const found = alike.find((stream) => fileLine && fileLineOf(stream) === fileLine) ?? alike[0];
-  return found?.url ? { url: found.url, headers: found.behaviorHints?.proxyHeaders?.request } : undefined;
+  const playable = streams.filter(({ url }) => /^https?:\/\//i.test(url ?? ''));
+  const alike = playable.filter(infoHash ? isSameTorrent : hasName);
+  const found =
+    alike.find(hasFile) ??
+    alike[0] ??
+    playable.find((stream) => hasHashFromUrl(stream) && hasName(stream) && hasFile(stream));
+  return found?.url ? { url: found.url, headers: normalizeStreamHeaders(found.behaviorHints) } : undefined;
 }
 
 export interface RetryOperations {

@@ -181,7 +181,8 @@ test('a retry takes a fresh address for the profile that it began with, and obey
   expect([await retried, device.states()]).toEqual(['started', ['queued']]);
   expect(queryStreams).toHaveBeenCalledExactlyOnceWith('series', 'a:0:2');
   const path = expect.stringMatching(/\.mkv$/);
-  expect(device.task('a').options).toMatchObject({ url: FRESH.url, headers: { a: 'b' }, allowMetered: false, path });
+  const headers = { a: 'b', 'User-Agent': expect.any(String) };
+  expect(device.task('a').options).toMatchObject({ url: FRESH.url, headers, allowMetered: false, path });
 });
 
 test('a retry that gives up says why, and does not bring back what was deleted meanwhile', async () => {
@@ -203,6 +204,7 @@ const STREAMS: AddonStream[] = [
   { url: 'https://host.test/nameless' },
   { name: 'Addon 1080p', title: 'One.mkv\n👤 7', url: 'https://host.test/one' },
   { name: 'Addon 1080p', title: 'Two.mkv\n👤 9', url: 'https://host.test/two' },
+  { name: 'Signed', title: 'One.mkv', url: `https://host.test/signed?hash=${HASH}` },
 ];
 
 test.each<[Partial<DownloadRecord>, string | undefined]>([
@@ -211,6 +213,7 @@ test.each<[Partial<DownloadRecord>, string | undefined]>([
   [{ streamName: 'Plain' }, 'https://host.test/plain'],
   [{ streamName: 'Addon 1080p', fileLine: 'Two.mkv' }, 'https://host.test/two'],
   [{ streamName: 'Addon 1080p', fileLine: 'Three.mkv' }, 'https://host.test/one'],
+  [{ streamName: 'Signed', fileLine: 'One.mkv', infoHash: 'cd'.repeat(20) }, `https://host.test/signed?hash=${HASH}`],
   [{}, undefined],
 ])('the source of %j is found again at %s', (record, url) => {
   expect(findRetrySource(record as DownloadRecord, STREAMS)?.url).toBe(url);
