@@ -31,6 +31,7 @@ function player(film: Partial<PlayerEngineState> = {}, inParty: Partial<PartyCon
     screen: 'film' as const,
     isHost: false,
     guestCanControl: () => true,
+    getFilmPosition: () => null,
     ...room,
     ...inParty,
   };
@@ -202,6 +203,13 @@ describe('in a party', () => {
     expect(film().paused).toBe(true);
     await pass(1);
     expect(film().paused).toBe(false);
+  });
+
+  test('a host who presses a media key while another source opens keeps the position of the room', () => {
+    const opening = { loaded: false, time: 0, paused: true };
+    const { transport, room } = player(opening, { isInParty: true, isHost: true, getFilmPosition: () => 80 });
+    transport.togglePlay();
+    expect(room.emitPlay).toHaveBeenCalledWith(80);
   });
 
   test.each([true, false])('a guest never seeks, and pauses when the room allows it: %s', (allowed) => {

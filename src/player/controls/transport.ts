@@ -7,7 +7,8 @@ import { type Playback, seekableEnd } from '../playback';
 
 const RESUME_FALLBACK_MS = 2000;
 
-export type PartyControl = PartyRole & Pick<WatchPartyState, 'guestCanControl' | 'emitPlay' | 'emitPause' | 'emitSeek'>;
+export type PartyControl = PartyRole &
+  Pick<WatchPartyState, 'guestCanControl' | 'emitPlay' | 'emitPause' | 'emitSeek' | 'getFilmPosition'>;
 
 interface TransportServices {
   playback: Playback;
@@ -44,14 +45,15 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
 
     togglePlay(): void {
       const room = party();
-      const { ended } = playback.store.getState();
+      const { ended, loaded, resuming } = playback.store.getState();
       if (!canTogglePlay(room, ended)) return;
       if (ended) {
         seekTo(0);
         if (!playback.getPaused()) return;
       }
       const paused = playback.getPaused();
-      const position = playback.getLivePosition();
+      // While another source opens, the player is at 0, where a media key would otherwise take the whole room.
+      const position = loaded && !resuming ? playback.getLivePosition() : (room.getFilmPosition() ?? 0);
       if (playsWithParty(room) && paused) {
         // The server responds with the time at which the whole room starts. Without a response, the film starts anyway.
         room.emitPlay(position);
