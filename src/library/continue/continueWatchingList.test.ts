@@ -128,8 +128,7 @@ test.each<[string, ContinueWatchingItem, HistoryItem[], number]>([
   ['a later next episode', undated(7), [seen(5, 5)], 1],
   ['the next episode of a series that was only played there since', undated(6), [], 1],
   ['a next episode that the profile has finished', undated(7), [seen(7, 5)], 0],
-  ['an episode before one that was played since', left(5, 3), [left(6, 2)], 0],
-  ['an episode before one that was played earlier', left(5, 3), [left(6, 5)], 1],
+  ['an episode before one that was played since', left(5, 3), [left(6, 2)], 1],
   ['a film that was finished since', row('tt2', 5), [row('tt2', 2, { progress: 100, currentTime: 1000 })], 0],
   ['a film that was finished before', row('tt2', 5), [row('tt2', 6, { progress: 100 })], 1],
   ['a film that was left since', row('tt2', 5), [row('tt2', 2)], 1],
@@ -142,12 +141,19 @@ test.each<[string, ContinueWatchingItem, HistoryItem[], number]>([
 
 test("the media servers row has the profile's own position in what it has played elsewhere since", () => {
   const undatedFilm = { ...row('tt4', 5), watchedAt: isoTime(0) };
-  const ofServers = [row('tt1', 5), row('tt2', 2), undatedFilm, { ...row('tt3', 5), serverEntryId: 'a' }];
+  const ofServers = [
+    row('tt1', 5),
+    row('tt2', 2),
+    undatedFilm,
+    row('tt5', 5),
+    { ...row('tt3', 5), serverEntryId: 'a' },
+  ];
   const own = [1, 2, 3, 4].map((id) => row(`tt${id}`, 3, { currentTime: 800, progress: 80, torrentTitle: 'Film' }));
   own[0] = { ...own[0]!, progress: 100, currentTime: 1000 };
-  const shown = withOwnPositions(ofServers, own);
-  expect(shown.slice(0, 3)).toEqual(ofServers.slice(0, 3));
-  expect(shown[3]).toEqual({ ...row('tt3', 3, { currentTime: 800, progress: 80 }), serverEntryId: 'a' });
+  const openedBriefly = row('tt5', 3, { currentTime: 10, progress: 1 });
+  const shown = withOwnPositions(ofServers, [...own, openedBriefly]);
+  expect(shown.slice(0, 4)).toEqual(ofServers.slice(0, 4));
+  expect(shown[4]).toEqual({ ...row('tt3', 3, { currentTime: 800, progress: 80 }), serverEntryId: 'a' });
 });
 
 test.each<[string, ContinueWatchingItem[], number]>([

@@ -166,9 +166,9 @@ export function excludeListed(ofServers: Entries, own: Entries): Entries {
 }
 
 /**
- * Omits the media servers' entries that the profile dismissed or finished after the server last played them, and
- * episodes after which it has gone on with the series. Servers don't date next episodes: one that comes after the
- * profile's own next episode shows that the series was continued.
+ * Omits the media servers' entries that the profile dismissed or finished after the server last played them. Servers
+ * don't date next episodes. Those that the profile has finished are always omitted. One that comes after the profile's
+ * own next episode shows that the series was continued.
  */
 export function excludeSettled(
   ofServers: Entries,
@@ -178,28 +178,29 @@ export function excludeSettled(
 ): Entries {
   return ofServers.filter((entry) => {
     const key = historyItemKey({ imdbId: entry.imdbId, ...episodeToOpen(entry) });
-    const rows = history.filter(({ imdbId }) => imdbId === entry.imdbId);
     const isFinished = (row: HistoryItem) =>
       // A watched title with a resume position is being watched again.
       historyItemKey(row) === key && isWatchedRow(row) && resumeSecondsFor(row) === undefined;
     if (entry.isNextUp) {
       const ownNext = summaries[entry.imdbId]?.nextEpisode;
       const isOpen = !ownNext || isLaterEpisode(episodeToOpen(entry), ownNext) || !isDismissedSince(dismissals, entry);
-      return isOpen && !rows.some(isFinished);
+      return isOpen && !history.some(isFinished);
     }
     const playedAt = parseTime(entry.watchedAt);
     // Emby doesn't date titles in progress either.
     if (!playedAt) return true;
-    const isSettledBy = (row: HistoryItem) =>
-      (isFinished(row) || isLaterEpisode(row, entry)) && (parseTime(row.watchedAt) ?? 0) >= playedAt;
-    return !isDismissedSince(dismissals, entry) && !rows.some(isSettledBy);
+    const isFinishedSince = (row: HistoryItem) => isFinished(row) && (parseTime(row.watchedAt) ?? 0) >= playedAt;
+    return !isDismissedSince(dismissals, entry) && !history.some(isFinishedSince);
   });
 }
 
-/** The media servers' entries, with the profile's own position where it has played the title elsewhere since. */
+/**
+ * The media servers' entries, with the profile's own position where it has played the title elsewhere since. A title that
+ * was only opened for a moment keeps the server's position.
+ */
 export const withOwnPositions = (ofServers: Entries, history: readonly HistoryItem[]): Entries =>
   ofServers.map((entry) => {
-    const own = history.find((row) => row.imdbId === entry.imdbId && historyItemKey(row) === historyItemKey(entry));
+    const own = history.find((row) => historyItemKey(row) === historyItemKey(entry) && isStartedHistoryItem(row));
     const playedAt = parseTime(entry.watchedAt);
     const isLater = own && playedAt && (parseTime(own.watchedAt) ?? 0) > playedAt;
     const begun = isLater && !entry.isNextUp && resumableRow(own);
