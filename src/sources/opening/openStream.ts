@@ -18,7 +18,8 @@ import { playerParamsForRow } from './playerRoute';
 
 export interface OpenStreamServices {
   prepareP2p: P2pPick['prepare'];
-  /** Ends the previous playback from a media server, and resolves to the server's resume position for `ref`. */
+  /** Ends the previous playback from a media server. */
+  stopServerPlay(): Promise<void>;
   serverResumePoint(ref: ServerPlayRef, local: HistoryItem | undefined): Promise<number | null>;
   /** The same stream with the audio that the viewer chose last for this title. */
   withSavedAudio(option: ServerStreamOption, params: StreamsRouteParams): Promise<ServerStreamOption>;
@@ -63,13 +64,17 @@ export async function openStream(request: OpenRequest, services: OpenStreamServi
     return { kind: 'ended' };
   }
 
+  // Ignores the server's resume position until the title has been watched further.
+  const startsOver =
+    (params.launch?.kind === 'startOver' || params.launch?.kind === 'nextEpisode') && params.resumeTime === undefined;
+  async function resumePointOf(ref: ServerPlayRef): Promise<number | null> {
+    await services.stopServerPlay();
+    return startsOver ? null : services.serverResumePoint(ref, historyRow);
+  }
   // Ends the previous playback at once, since the viewer may start another one while a slow server responds.
-  const [serverPoint, ofServer] =
+  const [resumeTime, ofServer] =
     'mediaServer' in row
-      ? await Promise.all([
-          services.serverResumePoint(row.mediaServer, historyRow),
-          services.withSavedAudio(row, params),
-        ])
+      ? await Promise.all([resumePointOf(row.mediaServer), services.withSavedAudio(row, params)])
       : [];
   let stream: AddonStream = ofServer ?? row;
   if (kind === 'magnet') {
@@ -97,9 +102,6 @@ export async function openStream(request: OpenRequest, services: OpenStreamServi
     return { kind: 'ended' };
   }
   const mediaServer = ofServer?.mediaServer;
-  // Ignores the server's resume position until the title has been watched further.
-  const startsOver = params.launch?.kind === 'startOver' || params.launch?.kind === 'nextEpisode';
-  const resumeTime = startsOver && params.resumeTime === undefined ? undefined : serverPoint;
   return {
     kind: 'player',
     params: { ...playerParamsForRow(params, row, session), ...omitNullish({ mediaServer, resumeTime }) },

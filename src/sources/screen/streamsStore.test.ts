@@ -113,6 +113,7 @@ function openScreen(launch: Launch = {}) {
         };
       }),
     withSavedAudio: launch.withSavedAudio ?? (async (option) => option),
+    stopServerPlay: async () => {},
     serverResumePoint: launch.serverResumePoint ?? (async () => 77),
     playVideoSiteId: async () => false,
     openLink: async () => {},
@@ -396,7 +397,8 @@ describe('automatic picks', () => {
   );
 
   test("a title that starts over ignores a media server's resume position until it was watched further", async () => {
-    const screen = openScreen({ params: { launch: { kind: 'startOver' } } });
+    const serverResumePoint = vi.fn(async () => 77);
+    const screen = openScreen({ params: { launch: { kind: 'startOver' } }, serverResumePoint });
     await screen.servers([SERVER]);
     await screen.tap('Your server');
     const watchedAt = new Date(Date.now() + 1000).toISOString();
@@ -404,6 +406,7 @@ describe('automatic picks', () => {
     await screen.back();
     await screen.tap('Your server');
     expect(screen.players.map(({ resumeTime }) => resumeTime)).toEqual([undefined, 77]);
+    expect(serverResumePoint, 'a slow server delays only films that need it').toHaveBeenCalledOnce();
   });
 
   test('further taps on a row whose media server is slow keep the wait for it', async () => {

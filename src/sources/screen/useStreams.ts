@@ -64,10 +64,8 @@ export function useStreams(
         if (getDownload(key)?.status !== 'completed') return null;
         return getExistingDownload(key).then((saved) => saved?.filePath);
       },
-      async serverResumePoint(ref, row) {
-        await stopActiveServerPlay();
-        return serverResumeFor(ref, row);
-      },
+      stopServerPlay: stopActiveServerPlay,
+      serverResumePoint: serverResumeFor,
     });
   });
   useLayoutEffect(() => streams.setRoute(params, isFocused), [streams, params, isFocused]);
