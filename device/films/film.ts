@@ -4,6 +4,7 @@ import { tryDecode } from 'hono/utils/url';
 import { findProgram } from '../../server/findProgram.mjs';
 import { Cookies } from '../cookies';
 import { type ExternalResponse, headersForOtherHost } from '../externalHttp';
+import type { Mp4Index } from './mp4Index';
 import { Playlists, withPlaylistMark } from './playlists/playlists';
 import { TrafficMeter } from './traffic';
 import type { WholeFile } from './wholeFile';
@@ -57,6 +58,11 @@ export class Film {
   knownContents: FilmContents | undefined;
   /** The film's first bytes, for `returnsSameStart` to compare. Undefined until enough have arrived. */
   beginning: Buffer | undefined;
+  /**
+   * The index of an MP4, if it precedes the data. It takes megabytes of a long film, and the browser, ffprobe and (after
+   * each seek) ffmpeg need it, so the first of them loads it for all. Resolves to undefined if that one stops earlier.
+   */
+  index: Promise<Mp4Index | undefined> | undefined;
   /** Result of a test request, for hosts that don't declare whether they support ranges. */
   supportsRanges: Promise<boolean | undefined> | undefined;
   /** Resumable connections to the host. One whose reader pauses is idle, and can be closed to make room for another. */

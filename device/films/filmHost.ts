@@ -1,10 +1,11 @@
-import type { Readable } from 'node:stream';
+import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type ExternalResponse, fetchExternal, hasJustSentFile, withTimeout } from '../externalHttp';
 import type { Film } from './film';
 import { openLocalFile } from './localFiles';
+import { findIndexEnd } from './mp4Index';
 import type { PlaylistMark } from './playlists/playlists';
-import { hasIndexAtEnd, WholeFile } from './wholeFile';
+import { WholeFile } from './wholeFile';
 
 /** Counted as traffic, so that a player doesn't give up on a host that is still preparing its response. */
 const PROCESSING_BYTES = 'HTTP/1.1 102 Processing\r\n\r\n'.length;
@@ -51,11 +52,47 @@ export async function requestRange(film: Film, request: RangeRequest): Promise<E
   const { address, mark, method, range } = request;
   if (mark || !film.isOwn(address)) return sendRequest(film, request, mark ? undefined : range);
   if (film.wholeFile) return readWholeFile(film, request, range);
+  if (method === 'GET' && range === 'bytes=0-') return requestBeginning(film, request);
+  return withTotalSize(request, await sendWithRetries(film, request, range));
+}
+
+async function requestBeginning(film: Film, request: RangeRequest): Promise<ExternalResponse> {
+  const afterIndex = await requestAfterIndex(film, request);
+  if (afterIndex) return afterIndex;
   const began = performance.now();
-  const response = withTotalSize(request, await sendWithRetries(film, request, range));
-  if (method !== 'GET' || range !== 'bytes=0-') return response;
-  const first = await withRangeSupport(film, request, response, Math.round(performance.now() - began));
-  return withIndexInReach(film, request, first);
+  const response = withTotalSize(request, await sendWithRetries(film, request, request.range));
+  const tookMs = Math.round(performance.now() - began);
+  const first = await withIndexInReach(film, request, await withRangeSupport(film, request, response, tookMs));
+  if (!film.index || !request.isForProgram || first.status !== 206) return first;
+  // The browser has sent the same request as ffprobe. Both would load the index at half the speed, so ffprobe gets it from
+  // the browser's response. Should ffprobe read on, `streamBody` requests the rest.
+  first.body.destroy();
+  const index = await film.index;
+  return index
+    ? { ...first, body: Readable.from([index.bytes], { objectMode: false }) }
+    : requestBeginning(film, request);
+}
+
+/** Requests only what follows the index, if another reader has loaded that. Otherwise, returns undefined. */
+async function requestAfterIndex(film: Film, request: RangeRequest): Promise<ExternalResponse | undefined> {
+  const index = await film.index;
+  if (!index) return undefined;
+  const { bytes, filmLength } = index;
+  const range = `bytes=${bytes.length}-`;
+  const response = withTotalSize({ ...request, range }, await sendWithRetries(film, request, range));
+  const { status, headers, body } = response;
+  if (status >= 300 && status !== 416) return response;
+  const stated = headers['content-range'] ?? '';
+  if (isRequestedRange(response, bytes.length, filmLength - bytes.length) && stated.endsWith(`/${filmLength}`)) {
+    body.unshift(bytes);
+    const length = bytes.length + Number(headers['content-length']);
+    const whole = { 'content-length': String(length), 'content-range': stated.replace(/\d+/, '0') };
+    return { ...response, headers: { ...headers, ...whole } };
+  }
+  // The host has replaced the film.
+  body.destroy();
+  film.index = undefined;
+  return undefined;
 }
 
 /**
@@ -164,7 +201,7 @@ async function withIndexInReach(
   const { status, headers, body } = response;
   if (status !== 200 || !headers['content-length']) return response;
   if (headers['accept-ranges'] !== 'none' && !film.supportsRanges) return response;
-  if (!hasIndexAtEnd(await peek(body, MP4_HEAD_BYTES, request.signal))) return response;
+  if (findIndexEnd(await peek(body, MP4_HEAD_BYTES, request.signal)) !== Number.POSITIVE_INFINITY) return response;
   body.destroy();
   // The connection that is now closed may have blocked the first test request, so the test is repeated.
   if (film.supportsRanges && (await film.supportsRanges) === undefined) {

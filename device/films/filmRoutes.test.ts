@@ -189,6 +189,40 @@ test.each(['refuses', 'keeps waiting'])(
   },
 );
 
+test("an MP4's index is loaded once for the browser, ffprobe and ffmpeg, until the host replaces the film", async () => {
+  const makeMovie = (seconds: number) => {
+    const path = join(home, `${seconds}.mov`);
+    const sound = ['-f', 'lavfi', '-i', `sine=d=${seconds}`, '-c:a', 'pcm_s16le', '-movflags', '+faststart'];
+    execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...sound, path]);
+    return readFile(path);
+  };
+  let film = await makeMovie(10);
+  const ranges: string[] = [];
+  const host = await startHost(async ({ headers: { range = '' } }, response) => {
+    const isProbe = ranges.push(range) === 2;
+    // The browser gets its response after ffprobe has sent its request, and ffprobe gets no data.
+    while (ranges.length < 2) await wait(10);
+    if (isProbe) await wait(500);
+    const from = Number(/\d+/.exec(range));
+    const part = { 'content-range': `bytes ${from}-${film.length - 1}/${film.length}` };
+    response.writeHead(206, { ...part, 'content-length': film.length - from }).flushHeaders();
+    if (!isProbe) response.end(film.subarray(from));
+  });
+  const address = await openFilm(`${host}/film.mov`);
+  const load = async () => {
+    const response = await fetch(address, { headers: { range: 'bytes=0-' } });
+    return [response.headers.get('content-range'), film.equals(Buffer.from(await response.arrayBuffer()))];
+  };
+  const whole = () => [`bytes 0-${film.length - 1}/${film.length}`, true];
+  const [loaded, contents] = await Promise.all([load(), askFilm(address, 'contents')]);
+  expect(loaded).toEqual(whole());
+  expect((await contents.json()).duration).toBe(10);
+  expect(await load()).toEqual(whole());
+  expect(ranges.filter((range) => range.startsWith('bytes=0-'))).toHaveLength(2);
+  film = await makeMovie(12);
+  expect(await load()).toEqual(whole());
+});
+
 test('a host that allows one connection, and notices late that it has closed, can be reopened and play the next film', async () => {
   let isTaken = false;
   const host = await startHost((_, response) => {

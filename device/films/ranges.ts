@@ -6,6 +6,7 @@ import { createIdleTimeout } from '../idleTimeout';
 import { sendStream } from '../sendStream';
 import type { Film } from './film';
 import { isRequestedRange, peek, type RangeRequest, requestRange, sendRequest } from './filmHost';
+import { keepIndex } from './mp4Index';
 import { MAX_PLAYLIST_BYTES, PLAYLIST_HEAD_BYTES, playlistKind, withPlaylistMark } from './playlists/playlists';
 import { toWholeFileFailure, type WholeFileFailure } from './wholeFile';
 import { type FilmFailure, SUBTITLE_ATTEMPT } from './wire';
@@ -130,6 +131,8 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   }
   const body = Readable.from(streamBody(film, request, response, note), { objectMode: false });
   body.once('close', () => film.traffic.stopWaiting(request));
+  if (isFilm && status === 206 && request.range === 'bytes=0-')
+    keepIndex(film, body, Number(headers['content-range']?.split('/')[1]));
   return sendStream(context, body, passed, status);
 }
 

@@ -20,8 +20,6 @@ const CHUNK_BYTES = 256 * 1024;
 /** Share of the free space that the copy may use, so that the disk never fills up. */
 const MAX_DISK_SHARE = 0.8;
 const CHECK_DISK_EVERY_BYTES = 4 * 1024 * 1024;
-/** MP4 boxes that can precede the index ("moov") and the data ("mdat"). */
-const BEFORE_INDEX = /^(ftyp|free|skip|wide|uuid|pnot)$/;
 
 /** The host works, but the film can't be played through a local copy. */
 export class WholeFileFailure extends Error {
@@ -37,19 +35,6 @@ export class WholeFileFailure extends Error {
 export function toWholeFileFailure(error: unknown): WholeFileFailure | ExternalFailure {
   if (isDiskFull(error)) return new WholeFileFailure('space', 'The disk is full');
   return error instanceof WholeFileFailure ? error : toExternalFailure(error);
-}
-
-/** Whether `head` begins an MP4 whose index is at the end, as phones and cameras write it. */
-export function hasIndexAtEnd(head: Buffer): boolean {
-  let at = 0;
-  while (at + 8 <= head.length) {
-    const name = head.toString('latin1', at + 4, at + 8);
-    if (name === 'mdat') return true;
-    if (!BEFORE_INDEX.test(name)) return false;
-    at += Math.max(8, head.readUInt32BE(at));
-  }
-  // A box that extends beyond `head` is space reserved for the index, which didn't fit and is at the file's end.
-  return at > head.length;
 }
 
 /**
