@@ -96,6 +96,9 @@ test("after a season's last episode Play leads to the next season, and in a chos
   const title = shown('series', history, { videos: seasons });
   expect([play(title)?.season, choose(title)?.season]).toEqual([3, 3]);
   expect(play({ ...title, isSeasonChosen: true })).toMatchObject({ season: 2, episode: 1 });
+  const special = { id: `${ID}:0:1`, season: 0, episode: 1 };
+  const fromCalendar = { ...shown('series', history, { videos: [special, ...seasons] }), season: 0 };
+  expect(play(fromCalendar)).toMatchObject({ season: 0, episode: 1 });
   const later = shown('series', [...history, episodeRow(1, 100, { season: 3 })], { videos: seasons });
   expect(play(later)).toMatchObject({ season: 3, episode: 2 });
 });

@@ -66,11 +66,14 @@ const seasonOf = ({ episodes, season }: ShownTitle) => episodes.seasons.get(seas
  */
 export function startEpisode(title: ShownTitle): TitleEpisode | undefined {
   const listed = seasonOf(title);
-  const later = [...title.episodes.seasons].flatMap(([season, episodes]) => (season > title.season ? episodes : []));
-  const following = title.isSeasonChosen ? [] : later;
+  // The calendar also opens the specials, which no season follows.
+  const goesOn = title.season > 0 && !title.isSeasonChosen;
+  const later = [...title.episodes.seasons].flatMap(([season, episodes]) =>
+    goesOn && season > title.season ? episodes : [],
+  );
   const entry = videoToContinue(title.episodes, title.history);
   return (
-    [...listed, ...following].find(({ video }) => video === entry && hasAired(video)) ??
+    [...listed, ...later].find(({ video }) => video === entry && hasAired(video)) ??
     firstUnwatchedEpisode(listed, title.progress)
   );
 }
