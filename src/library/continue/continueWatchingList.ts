@@ -178,19 +178,20 @@ export function excludeSettled(
 ): Entries {
   return ofServers.filter((entry) => {
     const key = historyItemKey({ imdbId: entry.imdbId, ...episodeToOpen(entry) });
+    const rows = history.filter(({ imdbId }) => imdbId === entry.imdbId);
     const isFinished = (row: HistoryItem) =>
       // A watched title with a resume position is being watched again.
       historyItemKey(row) === key && isWatchedRow(row) && resumeSecondsFor(row) === undefined;
     if (entry.isNextUp) {
       const ownNext = summaries[entry.imdbId]?.nextEpisode;
       const isOpen = !ownNext || isLaterEpisode(episodeToOpen(entry), ownNext) || !isDismissedSince(dismissals, entry);
-      return isOpen && !history.some(isFinished);
+      return isOpen && !rows.some(isFinished);
     }
     const playedAt = parseTime(entry.watchedAt);
     // Emby doesn't date titles in progress either.
     if (!playedAt) return true;
     const isFinishedSince = (row: HistoryItem) => isFinished(row) && (parseTime(row.watchedAt) ?? 0) >= playedAt;
-    return !isDismissedSince(dismissals, entry) && !history.some(isFinishedSince);
+    return !isDismissedSince(dismissals, entry) && !rows.some(isFinishedSince);
   });
 }
 
@@ -200,7 +201,8 @@ export function excludeSettled(
  */
 export const withOwnPositions = (ofServers: Entries, history: readonly HistoryItem[]): Entries =>
   ofServers.map((entry) => {
-    const own = history.find((row) => historyItemKey(row) === historyItemKey(entry) && isStartedHistoryItem(row));
+    const rows = history.filter(({ imdbId }) => imdbId === entry.imdbId);
+    const own = rows.find((row) => historyItemKey(row) === historyItemKey(entry) && isStartedHistoryItem(row));
     const playedAt = parseTime(entry.watchedAt);
     const isLater = own && playedAt && (parseTime(own.watchedAt) ?? 0) > playedAt;
     const begun = isLater && !entry.isNextUp && resumableRow(own);
