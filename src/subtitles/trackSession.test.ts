@@ -313,21 +313,26 @@ test('a saved subtitle that is unavailable stays saved, unless another one is ch
   expect(player.savedChoices()).toEqual({ subtitleId: 'off', subtitleOffset: 0 });
 });
 
-test('if another release has other files, one in the same language is used, and the saved one stays saved', async () => {
+test('if another release has other files, one in the chosen language is restored, also in a later episode', async () => {
   const { open, pass } = createApp();
-  const player = open();
-  await player.pick(FRENCH);
+  const first = open({ season: 1, episode: 1 });
+  await first.pick(FRENCH);
+  first.close();
+  const settings = { ...DEFAULT_SETTINGS, subtitlesOffByDefault: true };
+  const next = { season: 1, episode: 2, settings, sourceSwitchSave: true };
+  const player = open({ ...next, initialSubtitleId: 'addon:fre' });
+  await pass(SEARCH_MS + LOAD_MS);
   const { subtitleId: initialSubtitleId } = player.savedChoices();
-  player.change({ stream: { url: 'https://host/other.mkv' }, initialSubtitleId });
-  await pass(SEARCH_MS + 3000 + LOAD_MS);
-  expect(player.state().activeOnlineSubIdx).toBe(FRENCH);
-  expect(player.savedChoices()).toMatchObject({ subtitleId: initialSubtitleId });
+  expect(initialSubtitleId).toBe('addon:a:fre');
+  player.change({ ...next, stream: { url: 'https://host/other.mkv' }, initialSubtitleId });
+  await pass(SEARCH_MS + LOAD_MS);
+  expect(player.savedChoices()).toEqual({ subtitleId: 'addon:a:other-fre', subtitleOffset: 0 });
 });
 
 test('an unavailable subtitle keeps its own offset, not that of its replacement', async () => {
   const { open, pass } = createApp();
   const first = open();
-  await first.pick(ENGLISH);
+  await pass(SEARCH_MS + 3000 + LOAD_MS);
   first.shift(5);
   const next = open({ initialSubtitleId: 'addon:b:fre', initialSubtitleOffset: 2 });
   await pass(SEARCH_MS + 3000 + LOAD_MS);

@@ -7,6 +7,7 @@ import { classifyEmbeddedSubtitleTrack } from './choice/embeddedTrackKind';
 import { playerAudioTrack } from './choice/playerTracks';
 import {
   currentOffset,
+  isSavedFileMissing,
   subtitleStartState,
   subtitleValueToSave,
   withOffset,
@@ -34,8 +35,10 @@ import type {
   TrackCommand,
   TrackInput,
   TrackSession,
-  TrackSettings,
 } from './trackTypes';
+
+/** Key of a title's last chosen online subtitle, for which its language is remembered. */
+const LAST_FILE = 'addon:';
 
 /**
  * Each event, command and late response changes its own part of the state, then calls `update`. That runs all stages
@@ -97,7 +100,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     if (subtitleId && selection.kind === 'online') {
       const { entry } = selection;
       remember(`addon:${entry.languageCode}`, { title: subtitleSourceKey(entry) }, true);
-      remember(subtitleId, { title: entry.languageCode }, true);
+      remember(LAST_FILE, { title: entry.languageCode }, true);
     }
     if (audio.saved && voice) remember(audio.saved, voice, true);
   }
@@ -114,25 +117,19 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     };
   }
 
-  /** Add-ons may list other files for another release. While the saved one is missing, its language is preferred. */
-  function automaticSettings(): TrackSettings {
-    const { settings } = input;
-    const { toRestore } = choice;
-    const language = toRestore && /^addon:.*:/.test(toRestore) && recall(toRestore).title;
-    if (!language) return settings;
-    return { ...settings, subtitleLanguage: language, secondarySubtitleLanguage: settings.subtitleLanguage };
-  }
-
   function update(): void {
     if (!isOpen) return;
     const { settings, engine, stream } = input;
     search.follow(input);
     embedded.follow(input);
     const online = search.results(choice.selection.kind !== 'none');
-    choice = withRestored(withOnlineList(choice, online.entries), savedLookup, online);
+    choice = withOnlineList(choice, online.entries);
+    // Restores another file in the same language.
+    const language = isSavedFileMissing(choice, online) && recall(LAST_FILE).title;
+    if (language) choice = { ...choice, toRestore: `addon:${language}` };
+    choice = withRestored(choice, savedLookup, online);
     const { duration } = playback;
-    const options = { embedded: embedded.tracks(), online, settings: automaticSettings(), duration };
-    choice = automaticChoice.follow(choice, options);
+    choice = automaticChoice.follow(choice, { embedded: embedded.tracks(), online, settings, duration });
 
     const { selection } = choice;
     const entry = selection.kind === 'online' ? selection.entry : undefined;

@@ -108,13 +108,23 @@ export const withoutRestored = ({ languageCode }: OnlineSubtitle): SubtitleChoic
   offset: { value: 0, owner: null },
 });
 
+/** Whether a saved choice contains an online subtitle's id, not only a language. */
+const namesFile = (saved: string) => /^addon:.*:/.test(saved);
+
 /** Whether the search could still find the saved online subtitle. If so, the automatic choice waits. */
 function maySavedStillCome(saved: string, { entries, isSettled, isFinished }: OnlineSearchResults): boolean {
   if (!saved.startsWith('addon:') || isFinished) return false;
-  const namesFile = saved.indexOf(':') < saved.lastIndexOf(':');
   const hasAnswered = entries.some(({ sourceAddonId }) => saved.startsWith(`addon:${sourceAddonId}:`));
-  return !isSettled || (namesFile && !hasAnswered);
+  return !isSettled || (namesFile(saved) && !hasAnswered);
 }
+
+/** Whether the saved file isn't offered. Add-ons may list other files for another release. */
+export const isSavedFileMissing = ({ toRestore }: SubtitleChoice, online: OnlineSearchResults): boolean =>
+  toRestore !== null &&
+  namesFile(toRestore) &&
+  online.entries.length > 0 &&
+  !online.entries.some(({ id }) => toRestore === `addon:${id}`) &&
+  !maySavedStillCome(toRestore, online);
 
 export const autoSubtitleMayChoose = ({ origin, toRestore }: SubtitleChoice, online: OnlineSearchResults): boolean =>
   (origin === 'none' || origin === 'auto') && !maySavedStillCome(toRestore ?? '', online);
