@@ -1,6 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { normalizeText, parseSizeMb } from '#/addons/streams/releaseTokens';
-import { isNamed, normalizeReleaseName, releaseTitleOf } from '#/addons/streams/sourceIdentity';
+import { isNamed, normalizeReleaseName, releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import { DEFAULT_RANK_CONTEXT } from '../ranking/rankFields';
 import { rankStreams } from '../ranking/streamOrdering';
 
@@ -86,10 +86,17 @@ export function findSimilarRelease(rows: readonly AddonStream[], release: string
   return rows.find((row) => (most >= MIN_SIMILARITY ? similarity(row) === most : isNamed(row, release)));
 }
 
-/** Returns the row that is certainly the saved one, if any. The app then doesn't wait for the other add-ons. */
+/**
+ * Returns the row that is certainly the saved one, if any. The app then doesn't wait for the other add-ons. Some change
+ * their descriptions daily, so a name that only one row has is enough, except for torrents.
+ */
 export function exactTitleEarlyExit(rows: readonly AddonStream[], hint: string): AddonStream | undefined {
   const wanted = normalizeReleaseName(hint);
   if (!wanted || isSourceLabelOnlyHint(hint)) return undefined;
-  const matches = rows.filter((row) => [releaseTitleOf(row), row.title].map(normalizeReleaseName).includes(wanted));
+  const exact = rows.filter((row) => [releaseTitleOf(row), row.title].map(normalizeReleaseName).includes(wanted));
+  const named = rows.filter(
+    (row) => isNamed(row, hint) && !isSourceLabelOnlyHint(row.name ?? '') && !streamInfoHash(row),
+  );
+  const matches = exact.length > 0 ? exact : named;
   return matches.every(({ url }) => url && url === matches[0]?.url) ? matches[0] : undefined;
 }

@@ -268,6 +268,19 @@ describe('automatic picks', () => {
       'Reel',
     ],
     [
+      'the only row of the saved name, though its description has changed',
+      { params: { torrentTitle: 'Reel 720p\nCached 1 h ago' } },
+      [row('Reel 1080p'), row('Reel 720p', { description: 'Cached 9 h ago' })],
+      'Reel 720p',
+      'early',
+    ],
+    [
+      'no other torrent of the saved name, though no other row has it',
+      { params: { torrentTitle: 'Reel 720p\nKite.720p-KITE', torrentInfoHash: B } },
+      [row('Reel 720p', { description: 'Kite.720p-TERN', url: `http://new?hash=${A}` })],
+      null,
+    ],
+    [
       'the saved name, though a token in its link looked like a torrent',
       { params: { ...saved, torrentInfoHash: A } },
       [row('x'), named(`new?hash=${B}`)],
