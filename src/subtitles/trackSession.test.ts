@@ -94,6 +94,7 @@ function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}
       return { cues: [...FILES[languageCode as 'eng']], textKey: languageCode };
     },
     syncMemory: new Map(),
+    fileLanguages: new Map(),
     timingMemory: createSubtitleTimingMemory(createStoredEntries(storage, 'timing', clock.now)),
     chosenTracks: createChosenTracks(createStoredEntries(storage, 'tracks', clock.now)),
     breadcrumb: (text) => crumbs.push(text),
@@ -332,7 +333,7 @@ test('if another release has other files, one in the chosen language is restored
 test('an unavailable subtitle keeps its own offset, not that of its replacement', async () => {
   const { open, pass } = createApp();
   const first = open();
-  await pass(SEARCH_MS + 3000 + LOAD_MS);
+  await first.pick(ENGLISH);
   first.shift(5);
   const next = open({ initialSubtitleId: 'addon:b:fre', initialSubtitleOffset: 2 });
   await pass(SEARCH_MS + 3000 + LOAD_MS);

@@ -7,7 +7,7 @@ import { classifyEmbeddedSubtitleTrack } from './choice/embeddedTrackKind';
 import { playerAudioTrack } from './choice/playerTracks';
 import {
   currentOffset,
-  isSavedFileMissing,
+  missingFile,
   subtitleStartState,
   subtitleValueToSave,
   withOffset,
@@ -36,9 +36,6 @@ import type {
   TrackInput,
   TrackSession,
 } from './trackTypes';
-
-/** Key of a title's last chosen online subtitle, for which its language is remembered. */
-const LAST_FILE = 'addon:';
 
 /**
  * Each event, command and late response changes its own part of the state, then calls `update`. That runs all stages
@@ -100,7 +97,6 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     if (subtitleId && selection.kind === 'online') {
       const { entry } = selection;
       remember(`addon:${entry.languageCode}`, { title: subtitleSourceKey(entry) }, true);
-      remember(LAST_FILE, { title: entry.languageCode }, true);
     }
     if (audio.saved && voice) remember(audio.saved, voice, true);
   }
@@ -124,8 +120,8 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     embedded.follow(input);
     const online = search.results(choice.selection.kind !== 'none');
     choice = withOnlineList(choice, online.entries);
-    // Restores another file in the same language.
-    const language = isSavedFileMissing(choice, online) && recall(LAST_FILE).title;
+    const missing = missingFile(choice, online);
+    const language = missing && services.fileLanguages.get(missing);
     if (language) choice = { ...choice, toRestore: `addon:${language}` };
     choice = withRestored(choice, savedLookup, online);
     const { duration } = playback;
@@ -133,6 +129,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
 
     const { selection } = choice;
     const entry = selection.kind === 'online' ? selection.entry : undefined;
+    if (entry) services.fileLanguages.set(`addon:${entry.id}`, entry.languageCode);
     file.follow(entry, stream.url);
     sync.follow({
       subtitleKey: `${titleKeyOf(input)}|${entry?.id}`,

@@ -118,13 +118,12 @@ function maySavedStillCome(saved: string, { entries, isSettled, isFinished }: On
   return !isSettled || (namesFile(saved) && !hasAnswered);
 }
 
-/** Whether the saved file isn't offered. Add-ons may list other files for another release. */
-export const isSavedFileMissing = ({ toRestore }: SubtitleChoice, online: OnlineSearchResults): boolean =>
-  toRestore !== null &&
-  namesFile(toRestore) &&
-  online.entries.length > 0 &&
-  !online.entries.some(({ id }) => toRestore === `addon:${id}`) &&
-  !maySavedStillCome(toRestore, online);
+/** The saved choice if it contains a file that isn't offered. Add-ons may list other files for another release. */
+export function missingFile({ toRestore }: SubtitleChoice, online: OnlineSearchResults): string | null {
+  if (!toRestore || !namesFile(toRestore) || online.entries.length === 0) return null;
+  const isOffered = online.entries.some(({ id }) => toRestore === `addon:${id}`);
+  return isOffered || maySavedStillCome(toRestore, online) ? null : toRestore;
+}
 
 export const autoSubtitleMayChoose = ({ origin, toRestore }: SubtitleChoice, online: OnlineSearchResults): boolean =>
   (origin === 'none' || origin === 'auto') && !maySavedStillCome(toRestore ?? '', online);

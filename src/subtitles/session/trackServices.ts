@@ -22,6 +22,8 @@ export interface TrackServices {
   load(entry: OnlineSubtitle, signal: AbortSignal): Promise<LoadedSubtitle>;
   /** The latest alignments, so that none is computed again, and an undone one stays undone. */
   syncMemory: Map<string, { result: SubtitleSyncResult; undone: boolean }>;
+  /** Maps the saved choice of each online subtitle that was used to its language, to find another one if it is missing. */
+  fileLanguages: Map<string, string>;
   timingMemory: SubtitleTimingMemory;
   chosenTracks: ChosenTracks;
   breadcrumb(text: string): void;
@@ -40,6 +42,7 @@ export const trackServices: TrackServices = {
   load: (entry, signal) =>
     loadSubtitleFile(entry, signal, { ...byteSource, isNetworkClosed: addonService.isNetworkClosed }),
   syncMemory: new Map(),
+  fileLanguages: new Map(),
   timingMemory: createSubtitleTimingMemory(stored('kinzo.subtitleTimingMemory.v1')),
   chosenTracks: createChosenTracks(stored('kinzo.chosenTracks.v1')),
   breadcrumb: (text) => sessionBreadcrumbs.subtitlePick(text),
