@@ -66,6 +66,13 @@ test('a seasonal theme changes the colours and adds snow, is announced once, and
 }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
+  const { profileId } = account;
+  const lastYears = { id: 'winter-before', state: 'off' };
+  await account.request('POST', '/sync/settings', { profileId, settings: { seasonal: lastYears } });
+  const sent = async () => {
+    const { settings } = await account.request('GET', `/sync/settings?profileId=${profileId}`);
+    return [settings.seasonSnow, settings.seasonal];
+  };
   const today = new Date().toISOString().slice(0, 10);
   await backend.setAppInfo({ season: { id: 'winter-test', start: today, end: '2999-01-01' } });
   await disableTimeouts(page, TOAST_MS);
@@ -79,14 +86,12 @@ test('a seasonal theme changes the colours and adds snow, is announced once, and
   await openThemes(page);
   await page.getByRole('switch', { name: 'Snow' }).click();
   await expect(snow(page)).toHaveCount(0);
+  // Only the user's own choice is sent. The automatic one could replace an "off" from another device.
+  await expect.poll(sent).toEqual([false, lastYears]);
 
   await press(page, /^Nimbo\./);
   await expect(accent(page)).toHaveCSS('color', NIMBO);
-  await expect
-    .poll(
-      async () => (await account.request('GET', `/sync/settings?profileId=${account.profileId}`)).settings?.seasonal,
-    )
-    .toEqual({ id: 'winter-test', state: 'off' });
+  await expect.poll(sent).toEqual([false, { id: 'winter-test', state: 'off' }]);
   await page.reload();
   await openThemes(page);
   const card = page.getByRole('button', { name: /^Christmas A cozy/ });
