@@ -212,7 +212,10 @@ export function createAuthStore(services: AuthStoreServices) {
     return result;
   }
 
-  /** Sign-outs run one after the other. Otherwise, the late response to one would sign out the next user. */
+  /**
+   * Sign-outs run one after the other. Otherwise, the usual one would end the session that a running deletion or "Sign
+   * out all devices" still needs, and the late response to those would sign out the next user.
+   */
   function signOut<Result>(operation: () => Promise<Result>, ending: Ending = {}): Promise<Result> {
     const own = lastSignOut.then(() => signOutNow(operation, ending));
     lastSignOut = own.catch(() => {});
