@@ -281,10 +281,12 @@ export function createSimulatedParty(seed = 1) {
     };
   }
 
-  /** Advances the clock by a second, then returns the result. */
+  /** Advances the clock by whole seconds until the result arrives. */
   async function answered<Result>(asked: Promise<Result>): Promise<Result> {
-    asked.catch(() => {});
-    await pass(1000);
+    let isPending = true;
+    asked.catch(() => {}).finally(() => (isPending = false));
+    do await pass(1000);
+    while (isPending);
     return asked;
   }
 

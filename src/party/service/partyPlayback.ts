@@ -101,9 +101,9 @@ export function createPartyPlayback(services: PlaybackServices) {
     },
     'room:pause'(pause) {
       lastJoinState = { position: pause.position, paused: true, ts: pause.ts };
-      // Cancels a start that was announced just before, such as the one after a seek. The device that paused may have
-      // received it only after its own pause.
-      const cancelsStart = gate.kind === 'starting' && isGated();
+      // Cancels a start that was announced before the pause, but due after it, such as the one after a seek. The device
+      // that paused may have received the start only later and, on a slow line, have begun to play.
+      const cancelsStart = gate.kind === 'starting' && pause.ts < gate.startAt;
       if (cancelsStart) setGate(OPEN_GATE);
       if (cancelsStart || (!isGated() && !isOwnControlEcho(pause.userId))) emit('PAUSE', pause);
     },

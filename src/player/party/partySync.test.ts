@@ -61,6 +61,7 @@ test('a pause right after a seek is kept, though the start after the seek is ann
     [150, 200],
     [300, 100],
     [500, 900],
+    [700, 1300],
   ] as const) {
     const { pass, a, b } = await watching([{ delayMs }, { delayMs }]);
     a.transport.seekTo(2000);
