@@ -22,7 +22,7 @@ export interface TrackServices {
   load(entry: OnlineSubtitle, signal: AbortSignal): Promise<LoadedSubtitle>;
   /** The latest alignments, so that none is computed again, and an undone one stays undone. */
   syncMemory: Map<string, { result: SubtitleSyncResult; undone: boolean }>;
-  /** Maps the saved choice of each online subtitle that was used to its language, to find another one if it is missing. */
+  /** Languages of the online subtitles used since the start, by saved choice, such as "addon:os:17". */
   fileLanguages: Map<string, string>;
   timingMemory: SubtitleTimingMemory;
   chosenTracks: ChosenTracks;
