@@ -190,13 +190,19 @@ test.each(['refuses', 'keeps waiting'])(
 );
 
 test("an MP4's index is loaded once for the browser, ffprobe and ffmpeg, until the host replaces the film", async () => {
-  const makeMovie = (seconds: number) => {
+  const makeMovie = async (seconds: number) => {
     const path = join(home, `${seconds}.mov`);
     const sound = ['-f', 'lavfi', '-i', `sine=d=${seconds}`, '-c:a', 'pcm_s16le', '-movflags', '+faststart'];
     execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...sound, path]);
-    return readFile(path);
+    const movie = await readFile(path);
+    const at = movie.indexOf('moov') - 4;
+    const end = at + movie.readUInt32BE(at);
+    // The index has the size of a long film's, since a short one isn't kept.
+    const space = Buffer.concat([Buffer.from('\0\x20\0\0free'), Buffer.alloc(0x1ffff8)]);
+    movie.writeUInt32BE(end - at + space.length, at);
+    return Buffer.concat([movie.subarray(0, end), space, movie.subarray(end)]);
   };
-  let film = await makeMovie(10);
+  let film = await makeMovie(30);
   const ranges: string[] = [];
   const host = await startHost(async ({ headers: { range = '' } }, response) => {
     const isProbe = ranges.push(range) === 2;
@@ -216,10 +222,10 @@ test("an MP4's index is loaded once for the browser, ffprobe and ffmpeg, until t
   const whole = () => [`bytes 0-${film.length - 1}/${film.length}`, true];
   const [loaded, contents] = await Promise.all([load(), askFilm(address, 'contents')]);
   expect(loaded).toEqual(whole());
-  expect((await contents.json()).duration).toBe(10);
+  expect((await contents.json()).duration).toBe(30);
   expect(await load()).toEqual(whole());
   expect(ranges.filter((range) => range.startsWith('bytes=0-'))).toHaveLength(2);
-  film = await makeMovie(12);
+  film = await makeMovie(32);
   expect(await load()).toEqual(whole());
 });
 

@@ -3,8 +3,11 @@ import type { Film } from './film';
 
 /** Several times the index of a long film. */
 const MAX_INDEX_BYTES = 32 * 1024 * 1024;
-/** ffprobe also reads the first frames. The browser loads more than this before it pauses. */
-const FIRST_FRAMES_BYTES = 256 * 1024;
+/**
+ * ffprobe also reads the first frames, usually less than this. Reading on would take another request. The browser loads
+ * more before it pauses.
+ */
+const FIRST_FRAMES_BYTES = 1024 * 1024;
 /** MP4 boxes that can precede the index ("moov") and the data ("mdat"). */
 const BEFORE_INDEX = /^(ftyp|free|skip|wide|uuid|pnot)$/;
 
@@ -46,7 +49,9 @@ export function keepIndex(film: Film, body: Readable, filmLength: number): void 
   const collect = (chunk: Buffer) => {
     if (size === 0) {
       indexEnd = findIndexEnd(chunk) ?? Number.POSITIVE_INFINITY;
-      const isKept = !film.index && indexEnd < MAX_INDEX_BYTES && indexEnd + FIRST_FRAMES_BYTES < filmLength;
+      // Loading a smaller index again takes no longer than waiting for the first frames.
+      const isWorthIt = indexEnd > FIRST_FRAMES_BYTES && indexEnd < MAX_INDEX_BYTES;
+      const isKept = !film.index && isWorthIt && indexEnd + FIRST_FRAMES_BYTES < filmLength;
       if (!isKept) return void body.off('data', collect);
       film.index = new Promise((resolve) => {
         settle = resolve;

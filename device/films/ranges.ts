@@ -131,7 +131,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   }
   const body = Readable.from(streamBody(film, request, response, note), { objectMode: false });
   body.once('close', () => film.traffic.stopWaiting(request));
-  if (isFilm && status === 206 && request.range === 'bytes=0-')
+  if (isFilm && !film.wholeFile && status === 206 && request.range === 'bytes=0-')
     keepIndex(film, body, Number(headers['content-range']?.split('/')[1]));
   return sendStream(context, body, passed, status);
 }
