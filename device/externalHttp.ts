@@ -173,7 +173,7 @@ export async function fetchExternal(request: ExternalRequest): Promise<ExternalR
     const response = await (hasHeader(headers, 'cookie') ? ask() : cookies.request(target.origin, ask));
     const status = response.statusCode ?? 0;
     const received = response.headers;
-    // Some hosts don't encode the names of their files, and Node.js turns each byte into a letter.
+    // The URL may contain unencoded bytes, each of which Node.js returns as a letter.
     received.location = received.location?.replace(/[\x80-\xff]/g, (byte) => `%${byte.charCodeAt(0).toString(16)}`);
     const next = REDIRECTS.has(status) && received.location ? resolveAddress(received.location, url) : null;
     if (next?.href === target.href) cookies.requiredBy.add(target.origin);

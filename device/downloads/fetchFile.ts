@@ -63,7 +63,7 @@ const MAX_FIRST_RETRIES = 3;
  * The retries take ten minutes, or longer if each one times out.
  */
 const MAX_UNWATCHED_RETRIES = 25;
-/** These take 30 s. The page gives up a download that hasn't grown for 75 s. */
+/** The retries take 30 s. The page gives up a download that hasn't grown for 75 s. */
 const LAST_CHECK_RETRIES = 5;
 const OFFLINE_WAIT_MS = 5000;
 const SAVE_EVERY_MS = 2000;
@@ -269,7 +269,8 @@ async function hasMore(record: TransferRecord, signal: AbortSignal): Promise<boo
     if (!RETRYABLE_STATUSES.has(status))
       return status === 206 && from === resumeOffset(anyVersion) && end >= record.received;
   }
-  // Some hosts refuse every further request. The film is probably complete, since most responses that break off fail.
+  // The film is probably complete, since a response that breaks off usually ends with an error. The host may refuse every
+  // further request.
   return false;
 }
 

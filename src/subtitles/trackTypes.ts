@@ -75,7 +75,7 @@ export interface TrackInput {
   type?: Maybe<string>;
   season?: Maybe<number>;
   episode?: Maybe<number>;
-  /** What was chosen in the title's last playback, for the previous source or for the previous episode. */
+  /** The subtitle chosen in the title's last playback, for the previous source or for the previous episode. */
   initialSubtitleId?: Maybe<string>;
   initialSubtitleOffset?: Maybe<number>;
   initialAudioTrackId?: Maybe<string>;

@@ -18,7 +18,7 @@ export async function probeStreamUrl(
     result?.close();
     return result;
   }
-  // Some servers never respond to HEAD, so half of the time is left for the GET. Others refuse it, some with 403.
+  // HEAD gets no response from some servers, so half of the time is left for the GET. Others refuse HEAD, some with 403.
   let result = await ask({ method: 'HEAD', timeoutMs: GIVE_UP_MS / 2 });
   if (!result || result.status >= 400) result = await ask({ headers: { ...headers, Range: 'bytes=0-1023' } });
   if (!result || result.status < 200 || result.status > 299) return 'unavailable';
