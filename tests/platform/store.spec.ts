@@ -246,6 +246,28 @@ test('an unreadable database is set aside, and the new one is kept', async ({ co
   expect(await read(page, 'list')).toBe('new');
 });
 
+test('data that another program has locked at the start is not replaced by a new database', async ({ context }) => {
+  const before = await openDevicePage(context);
+  await before.evaluate(() => device.keyValueStore.set('list', 'kept'));
+  await before.close();
+  await context.addInitScript(() => {
+    let refusals = 3;
+    for (const name of ['databases', 'open', 'deleteDatabase'] as const) {
+      const allowed: (...args: never[]) => unknown = IDBFactory.prototype[name];
+      Object.assign(IDBFactory.prototype, {
+        [name](...args: never[]) {
+          if (refusals-- <= 0) return allowed.apply(this, args);
+          const locked = new DOMException('Locked', 'UnknownError');
+          if (name === 'databases') return Promise.reject(locked);
+          throw locked;
+        },
+      });
+    }
+  });
+  const page = await openDevicePage(context);
+  expect(await read(page, 'list')).toBe('kept');
+});
+
 test('the app starts after its files on the disk were damaged', async ({ playwright, launchOptions, baseURL }) => {
   const folder = await mkdtemp(join(tmpdir(), 'kinzo-browser-'));
   const start = async () => {

@@ -84,12 +84,18 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('shows the stored user while the backend is down, and restores the session afterwards', async () => {
-  const { state, backend, storage, end } = startApp({ 'POST /auth/refresh': offline }, signedIn);
+test.each([
+  ['the backend is down', false],
+  ["the token can't be read", true],
+])('shows the stored user while %s, and restores the session afterwards', async (_, isLocked) => {
+  const { state, backend, storage, secureStore, end } = startApp({ 'POST /auth/refresh': offline }, signedIn);
+  const read = vi.spyOn(secureStore, 'get');
+  if (isLocked) read.mockRejectedValue(new Error('locked'));
   expect(state()).toMatchObject({ user: anna, isAuthenticated: true, isGuest: false, isLoading: false });
   await vi.advanceTimersByTimeAsync(20_000);
   expect(state().user).toEqual(anna);
 
+  read.mockRestore();
   backend.handlers['POST /auth/refresh'] = renewed;
   backend.handlers['GET /user/profile'] = () => ({ body: { data: { ...anna, username: 'anna2' } } });
   await vi.advanceTimersByTimeAsync(60_000);

@@ -84,16 +84,9 @@ export function createTokenStore(services: TokenStoreServices) {
     return written;
   }
 
-  async function getRefreshToken(): Promise<string | null> {
-    await writes;
-    const read = () => secureStore.get(tokenKey);
-    try {
-      // Retries a failed read once, since a missing token signs the user out.
-      return (await read().catch(read)) || null;
-    } catch {
-      return null;
-    }
-  }
+  const readRefreshToken = () => writes.then(() => secureStore.get(tokenKey));
+
+  const getRefreshToken = async (): Promise<string | null> => (await readRefreshToken().catch(() => null)) || null;
 
   function storeTokens(tokens: AuthTokens): Promise<void> {
     setAccessToken(tokens.accessToken);
@@ -180,7 +173,8 @@ export function createTokenStore(services: TokenStoreServices) {
     clearTokens,
     getRefreshToken,
     isAccountGone: () => isAccountGone,
-    hasStoredSession: async () => (await getRefreshToken()) !== null,
+    /** True if the secure store can't be read for now, since a missing token signs the user out. */
+    hasStoredSession: () => readRefreshToken().then(Boolean, () => true),
     /** Calls `listener` when a token appears or disappears. */
     subscribeAccessToken: (listener: (isHeld: boolean) => void): Unsubscribe => presenceChanged.add(listener),
     tryRefreshToken,

@@ -129,8 +129,10 @@ function createBrowserSecureStore(): SecureStore {
       if (held !== undefined) return held;
       const read = await enqueue(async ({ database, key }) => {
         const sealed: Sealed | undefined = await database.get('secrets', name);
-        if (!sealed) return null;
-        return new TextDecoder().decode(await crypto.subtle.decrypt(cipher(name, sealed.iv), key, sealed.text));
+        // If the key no longer fits, the secret is lost for good, so it counts as missing.
+        const text =
+          sealed && (await crypto.subtle.decrypt(cipher(name, sealed.iv), key, sealed.text).catch(() => null));
+        return text ? new TextDecoder().decode(text) : null;
       });
       // The secret may have been written during the read.
       if (!values.has(name)) values.set(name, read);

@@ -71,9 +71,10 @@ export async function openStore(): Promise<void> {
   } catch (error) {
     console.error('[store] nothing can be saved:', error instanceof Error ? error.message : 'unknown');
     showSystemToast(
-      // Chromium's error when the user's disk quota is used up. On a full disk it throws `QuotaExceededError` instead.
+      // Chromium's error when the user's disk quota is used up, or another program has locked the files. On a full disk it
+      // throws `QuotaExceededError` instead.
       error instanceof DOMException && error.name === 'UnknownError'
-        ? 'The browser can’t open Kinzo’s saved data. Your disk space may be used up. Until this is solved, Kinzo starts empty.'
+        ? 'The browser can’t open Kinzo’s saved data. Another program may be using it, or your disk space may be used up. Until this is solved, Kinzo starts empty.'
         : 'This browser doesn’t let Kinzo save anything, so it starts empty every time.',
     );
   }

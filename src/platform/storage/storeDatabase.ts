@@ -1,5 +1,5 @@
-import { type IDBPDatabase, openDB, unwrap } from 'idb';
-import { isDiskFull } from './fullDisk';
+import { deleteDB, type IDBPDatabase, openDB, unwrap } from 'idb';
+import { isDiskFull, waitForRetry } from './fullDisk';
 
 export type StoredValue = string | boolean;
 
@@ -35,7 +35,7 @@ export interface StoreDatabase {
 
 /**
  * Opens the latest database, or creates a new one if it can't be read. The unreadable one is kept, and later starts
- * ignore it. Rejects if the disk is full or the browser allows no storage.
+ * ignore it. Rejects if the disk is full, or if the browser can open no database at all.
  */
 export async function openStoreDatabase(onClosed: () => void): Promise<StoreDatabase> {
   const databases = await listDatabases();
@@ -56,6 +56,8 @@ export async function openStoreDatabase(onClosed: () => void): Promise<StoreData
     } catch (error) {
       opened?.database.close();
       if (isDiskFull(error)) throw error;
+      // This doesn't delay every start: the next one finds the new database in the list.
+      if (!failure && databases.length > 0) await waitForRetry();
       failure = error;
       console.error(`[store] database ${number} can't be read:`, error instanceof Error ? error.message : 'unknown');
     }
@@ -63,11 +65,18 @@ export async function openStoreDatabase(onClosed: () => void): Promise<StoreData
   throw failure;
 }
 
-/** Returns an empty list if Chromium rejects because the files are damaged. Opening a database then repairs them. */
+/** Rejects if no database can be opened, in Chromium after two seconds. None has this name, so nothing is deleted. */
+const checkStorage = async () => deleteDB('kinzo-none');
+
+/**
+ * Returns an empty list if Firefox rejects because a database is damaged. Rejects if none can be opened, for example
+ * because another program has locked the files: without the list, the latest one could be overlooked or replaced.
+ */
 const listDatabases = () =>
-  indexedDB.databases().catch((error): IDBDatabaseInfo[] => {
+  indexedDB.databases().catch(async (error): Promise<IDBDatabaseInfo[]> => {
     if (isDiskFull(error)) throw error;
-    return [];
+    await checkStorage().catch(checkStorage).catch(checkStorage);
+    return indexedDB.databases().catch(() => []);
   });
 
 async function openDatabase(name: string, onClosed: () => void) {
