@@ -1,4 +1,6 @@
+import { orRestartHint } from '#/core/requests/restartHint';
 import { t } from '#/i18n/messages';
+import { isCompanionOnline } from '#/platform/launch';
 
 // Values of a record's `error`. `downloadErrorMessage` turns them into the text for the user.
 export const PLACEHOLDER_MESSAGE =
@@ -58,8 +60,8 @@ export function downloadErrorMessage(error: string | undefined, errorCode?: numb
 }
 
 export const fileMissingText = () => ({
-  title: t('File missing'),
-  message: t('This download is no longer on your device.'),
+  title: isCompanionOnline() ? t('File missing') : t('Downloads unavailable'),
+  message: orRestartHint(t('This download is no longer on your device.')),
 });
 
 /** Removes URLs from an error's text, since a source's URL works like a password. */

@@ -205,11 +205,16 @@ test('the first download of a page and a later one say so if the companion has s
   }
 });
 
-test('"Play offline" reports a missing file', async ({ page, computer }) => {
+test('"Play offline" reports whether the companion has stopped or the file is missing', async ({ page, computer }) => {
   await computer.enterWith(BYTES);
   await pressPlay(page, FILM.title);
   await saveSource(page);
   await expect(button(page, 'Play offline')).toBeVisible();
+  await page.route('**', (route) => route.abort());
+  await press(page, 'Play offline');
+  await expect(page.getByText("Kinzo isn't running on this computer. Start it again.")).toBeVisible();
+  await press(page, 'OK');
+  await page.unroute('**');
   await rm(join(await computer.folder(), `${FILM.id}__.mp4`));
   await press(page, 'Play offline');
   await expect(page.getByText('This download is no longer on your device.')).toBeVisible();

@@ -278,7 +278,7 @@ test('a film waits for a stopped companion, and opens no other source', async ({
   // If the companion were back within two seconds, the failure could still count as the source's.
   const waits = page.waitForEvent('console', (message) => message.text().includes('wait_offline'));
   first.child.kill('SIGKILL');
-  await expect(page.getByRole('progressbar', { name: 'Waiting for connection' })).toBeVisible();
+  await expect(page.getByRole('progressbar', { name: "Kinzo isn't running on this computer" })).toBeVisible();
   await waits;
 
   host.state.silentFrom = Number.POSITIVE_INFINITY;

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { orRestartHint } from '#/core/requests/restartHint';
 import { t } from '#/i18n/messages';
 import { transition } from '#/platform/views/transitions';
 import type { PlayerEngineState } from '#/playback/engineTypes';
@@ -64,7 +65,7 @@ export function LoadingCover({ playback, onChangeSource, onClose, ...art }: Load
         <PlayerLoadingOverlay
           {...art}
           compact={cover === 'ring'}
-          label={awaitsConnection ? t('Waiting for connection') : null}
+          label={awaitsConnection ? orRestartHint(t('Waiting for connection')) : null}
         />
         {hidesAll && (
           <View style={[styles.back, { top: Math.max(insets.top, 8) + 4, start: insets.left + 12 }]}>

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useWindowDimensions } from 'react-native';
+import { orRestartHint } from '#/core/requests/restartHint';
 import { t } from '#/i18n/messages';
 import { OFFER_OTHER_SOURCES_AFTER_MS } from '#/playback/failures/waits';
 import { useEngineState } from '#/playback/usePlayerEngine';
@@ -31,7 +32,7 @@ export function WaitNotice({ cover, playback, onChangeSource }: WaitNoticeProps)
     };
   }, [reconnecting]);
   const place = { top: height / 2 + BELOW_CENTRE[cover] };
-  if (awaitsConnection) return <NoticePill text={t('Waiting for connection')} place={place} />;
+  if (awaitsConnection) return <NoticePill text={orRestartHint(t('Waiting for connection'))} place={place} />;
   if (!reconnecting) return null;
   return (
     <NoticePill text={receiving ? t('The source is slow') : t('Waiting for the source to answer')} place={place}>
