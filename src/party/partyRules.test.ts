@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
+import { createSimulatedTime } from '../../tests/simulation/simulatedTime';
 import { decodeFriendsSnapshot, mergeFriendsSnapshot } from './friendsCache/friendsCacheCodec';
 import type { WireChatMessage } from './partyProtocol';
 import { classifyFriendInput, formatFriendCode, showFriendCodeCharsLine } from './rules/friendCodes';
 import { shareablePoster } from './rules/shareablePoster';
 import { gateAfterSnapshot, type StartGate } from './rules/startGate';
+import { createPartyClock } from './service/partyClock';
+import type { Send } from './service/partySocket';
 import { normalizeChat } from './state/partyChat';
 import { decideDrift } from './timing/partyDrift';
 import { createLatencyEstimator, createSeekSincePlayTracker, steadyLatencyMs } from './timing/partyLatency';
@@ -77,6 +80,23 @@ test('the fastest valid sample sets the clock', () => {
     { send: 500, recv: 499, serverTs: 5 },
   ];
   expect([clockOffsetFromSamples(samples), clockOffsetFromSamples([])]).toEqual([670, null]);
+});
+
+test('the clock is right again soon after a sleep that was too short to lose the connection', async () => {
+  const { clock, pass } = createSimulatedTime(1000);
+  let sleptMs = 0;
+  const send = (_event: string, _deviceTime: unknown, respond: (result: unknown) => void) =>
+    clock.after(40, () => respond({ serverTs: clock.now() - 20 }));
+  const { serverNow, burst } = createPartyClock(
+    { clock, monotonicNow: () => clock.now() - sleptMs },
+    { send: send as unknown as Send, isConnected: () => true },
+  );
+  burst();
+  await pass(2000);
+  sleptMs = 9000;
+  serverNow();
+  await pass(100);
+  expect(serverNow()).toBe(clock.now());
 });
 
 test.each([

@@ -9,6 +9,7 @@ import { useLibraryStore } from '#/library/LibraryProvider';
 import { stopActiveServerPlay } from '#/mediaservers/play/serverPlay';
 import { useMediaServerReporting } from '#/mediaservers/play/useMediaServerReporting';
 import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
+import { watchPartyService } from '#/party/watchPartyService';
 import { createListeners } from '#/platform/subscription';
 import { isRunning } from '#/playback/engine/engineTransitions';
 import type { PlayerCommand } from '#/playback/engineTypes';
@@ -25,7 +26,7 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { AlertCircle } from '#/ui/icons/icons';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { sourceInfo } from './failures/failureRoutes';
-import { playsWithParty } from './party/partyRole';
+import { playsWithParty, showsOnlyClip } from './party/partyRole';
 import { type Playback, positionForNextSource, positionInFile } from './playback';
 import { type CurrentSource, sourceOfConversion, sourceOfRoute, sourceOfStream } from './playerSource';
 import { useSkipSegments } from './prompts/useSkipSegments';
@@ -106,7 +107,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
   });
   const server = useServerConversions(source.mediaServer, engine, position, (conversion) => {
     engine.saveProgressFinal();
-    setPlaying(withSession(sourceOfConversion(source, conversion, position(), engine.savedChoices())));
+    replaceSource(sourceOfConversion(source, conversion, position(), engine.savedChoices()));
   });
   const [seeks] = useState(() => createListeners<[{ exact?: boolean }]>('Player'));
   const sendCommand = useStableCallback((command: PlayerCommand) => {
@@ -123,6 +124,13 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     creditsSegmentsRef.current = segments;
   }, [segments]);
 
+  function replaceSource(next: CurrentSource): void {
+    const room = party.getState();
+    // The room waits until the host's new source plays. Otherwise, the guests would play on, and then jump back.
+    if (playsWithParty(room) && room.isHost && !watchPartyService.isGated()) watchPartyService.emitStall(true);
+    setPlaying(withSession(next));
+  }
+
   /** Continues with another stream of the same title, at the same position. */
   function switchSource(stream: AddonStream): void {
     const resolved = resolvePlayerSession(stream, settings);
@@ -138,14 +146,16 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     // Must run before the source changes, since it reports the position.
     if (source.mediaServer) void stopActiveServerPlay();
     if (route.type === 'series') rememberBingeGroup(contentId, stream.behaviorHints?.bingeGroup);
+    const room = party.getState();
+    // After a placeholder clip, the film continues at the room's position.
+    const isClip = playsWithParty(room) && showsOnlyClip(engine.store.getState().duration, room);
     const next = sourceOfStream(
       stream,
       resolved,
-      positionForNextSource(engine, source.resumeTime),
+      (isClip && room.getFilmPosition()) || positionForNextSource(engine, source.resumeTime),
       engine.savedChoices(),
     );
-    setPlaying(withSession(next));
-    const room = party.getState();
+    replaceSource(next);
     if (playsWithParty(room) && room.isHost) {
       const tags = buildSourceTags(getParsedStreamInfo(stream));
       room.emitSourceUpdate({

@@ -184,7 +184,7 @@ test('leaving before the film starts asks the host to confirm, and a guest’s o
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
-test("a party resumes at the host’s position with the files chosen for it, and a short party doesn't change that position", async ({
+test("a party resumes at the host’s position with the files chosen for it, which a short party doesn't change, and waits for the host's next file", async ({
   people,
   world,
 }) => {
@@ -229,6 +229,14 @@ test("a party resumes at the host’s position with the files chosen for it, and
   await inviteToParty(anna, ben);
   await startWith('English');
   for (const { page } of [anna, ben]) expect((await videoState(page)).time).toBeGreaterThan(59);
+
+  const release = await holdFilm(anna);
+  await pressControl(anna.page, /source/i);
+  await sourceRow(anna.page, 'French').click();
+  await expect(ben.page.getByText('Waiting for anna to catch up…')).toBeVisible();
+  await release();
+  await expectAllPlaying(anna, ben);
+  await expectInStep(anna, ben);
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 

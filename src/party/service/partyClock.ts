@@ -9,6 +9,8 @@ const BURST_SPACING_MS = 250;
  * page may read all responses of one burst late.
  */
 const KEPT_SAMPLES = 3 * CLOCK_SAMPLES;
+/** The device's own clock may also be adjusted, which changes it by less than this. */
+const SLEPT_MS = 1000;
 
 /** The backend's time, as an offset from the monotonic clock, since the device's clock may be wrong or jump. */
 export function createPartyClock(
@@ -16,7 +18,9 @@ export function createPartyClock(
   connection: { send: Send; isConnected(): boolean },
 ) {
   const resync = createTimer(clock);
-  let offset = clock.now() - monotonicNow();
+  const ownOffset = () => clock.now() - monotonicNow();
+  let offset = ownOffset();
+  let lastOwnOffset = offset;
   let samples: ClockSample[] = [];
 
   function syncServerTime(): void {
@@ -34,8 +38,19 @@ export function createPartyClock(
     for (let index = 0; index < CLOCK_SAMPLES; index++) clock.after(index * BURST_SPACING_MS, syncServerTime);
   }
 
+  function serverNow(): number {
+    const before = lastOwnOffset;
+    lastOwnOffset = ownOffset();
+    // The device has slept without losing its connection, which stopped only its monotonic clock.
+    if (Math.abs(lastOwnOffset - before) > SLEPT_MS) {
+      samples = [];
+      burst();
+    }
+    return monotonicNow() + offset;
+  }
+
   return {
-    serverNow: () => monotonicNow() + offset,
+    serverNow,
     serverTimeAt: (monotonic: number) => monotonic + offset,
     /** Sets a rough offset on joining a room, for use until the backend has answered a time request. */
     seed(serverTs: unknown): void {

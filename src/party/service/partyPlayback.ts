@@ -153,6 +153,10 @@ export function createPartyPlayback(services: PlaybackServices) {
       isAwaited = userIds.includes(services.myUserId() ?? '');
       // After a timeout, the film may be reported again.
       if (timedOut) stallReported = false;
+      // A player that opens now waits too.
+      if (userIds.length > 0 && Number.isFinite(holdPosition)) {
+        lastJoinState = { position: holdPosition, paused: true, ts: serverNow() };
+      }
       wpLog('stall_state', { holding: userIds.length, timedOut });
       emit('STALL_STATE', { userIds, timedOut, ...(Number.isFinite(holdPosition) && { holdPosition }) });
     },

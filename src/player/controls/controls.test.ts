@@ -205,11 +205,15 @@ describe('in a party', () => {
     expect(film().paused).toBe(false);
   });
 
-  test('a host who presses a media key while another source opens keeps the position of the room', () => {
-    const opening = { loaded: false, time: 0, paused: true };
-    const { transport, room } = player(opening, { isInParty: true, isHost: true, getFilmPosition: () => 80 });
+  test.each([
+    ['another source opens', { loaded: false, time: 0 }],
+    ['a short clip is shown instead of the film', { time: 15, duration: 15 }],
+    ['such a clip has ended', { time: 15, duration: 15, ended: true }],
+  ])('a host who presses a media key while %s keeps the position of the room', (_, film) => {
+    const host = { isInParty: true, isHost: true, getFilmPosition: () => 800 };
+    const { transport, room } = player({ ...film, paused: true }, host);
     transport.togglePlay();
-    expect(room.emitPlay).toHaveBeenCalledWith(80);
+    expect([room.emitPlay.mock.calls, room.emitSeek.mock.calls]).toEqual([[[800]], []]);
   });
 
   test.each([true, false])('a guest never seeks, and pauses when the room allows it: %s', (allowed) => {

@@ -2,7 +2,7 @@ import type { Clock } from '#/core/clock';
 import { createTimer } from '#/core/timer';
 import { clamp } from '#/core/values/numbers';
 import type { WatchPartyState } from '#/party/partyState';
-import { canTogglePlay, isPartyGuest, type PartyRole, playsWithParty } from '../party/partyRole';
+import { canTogglePlay, isPartyGuest, type PartyRole, playsWithParty, showsOnlyClip } from '../party/partyRole';
 import { type Playback, seekableEnd } from '../playback';
 
 const RESUME_FALLBACK_MS = 2000;
@@ -22,11 +22,12 @@ export type Transport = ReturnType<typeof createTransport>;
 /** Play, pause and seek for the viewer. In a party, they are also sent to the room, and guests can't seek. */
 export function createTransport({ playback, party, clock, showJump }: TransportServices) {
   const resumeFallback = createTimer(clock);
+  const hasOnlyClip = () => showsOnlyClip(playback.store.getState().duration, party());
 
   function seekTo(time: number, settled = false): void {
     if (isPartyGuest(party())) return;
     playback.sendCommand({ type: 'seek', time, ...(settled && { settled }) });
-    if (playsWithParty(party())) party().emitSeek(time);
+    if (playsWithParty(party()) && !hasOnlyClip()) party().emitSeek(time);
   }
 
   return {
@@ -53,7 +54,8 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
       }
       const paused = playback.getPaused();
       // While another source opens, the player is at 0, where a media key would otherwise take the whole room.
-      const position = loaded && !resuming ? playback.getLivePosition() : (room.getFilmPosition() ?? 0);
+      const isAtFilm = loaded && !resuming && !hasOnlyClip();
+      const position = isAtFilm ? playback.getLivePosition() : (room.getFilmPosition() ?? 0);
       if (playsWithParty(room) && paused) {
         // The server responds with the time at which the whole room starts. Without a response, the film starts anyway.
         room.emitPlay(position);

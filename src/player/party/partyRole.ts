@@ -1,3 +1,4 @@
+import { isPlaceholderLength } from '#/library/history/historyProgressRules';
 import type { WatchPartyState } from '#/party/partyState';
 import type { RoomState } from '#/party/state/roomState';
 
@@ -16,3 +17,7 @@ export const canPause = (party: PartyRights): boolean => !isPartyGuest(party) ||
 /** Whether the Play button works. After the film's end, it seeks to the start, which guests can't. */
 export const canTogglePlay = (party: PartyRights, hasEnded: boolean): boolean =>
   canPause(party) && !(hasEnded && isPartyGuest(party));
+
+/** Whether a player shows only a placeholder clip, such as "not ready yet", whose positions aren't those of the film. */
+export const showsOnlyClip = (duration: number, { getFilmPosition }: Pick<WatchPartyState, 'getFilmPosition'>) =>
+  isPlaceholderLength(duration, getFilmPosition() ?? 0);

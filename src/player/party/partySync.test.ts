@@ -430,6 +430,28 @@ test('a start past the end of the film becomes one at its beginning', async () =
   expect(b.isPaused()).toBe(false);
 });
 
+test('a party resumes at its position although the host’s source is only a short clip', async () => {
+  const { pass, host, b } = await watching([{ ...FAR, duration: 30 }, FAR]);
+  host.state().emitStartAt(2400);
+  await pass(15_000);
+  expect([b.film.position > 2401, b.film.position < 2415, b.isPaused()]).toEqual([true, true, false]);
+});
+
+test('a guest who opens the film while the room waits for another one waits too', async () => {
+  const { pass, answered, arrive, code, a, b } = await watching();
+  const late = arrive('carl');
+  await pass(3000);
+  await answered(late.state().joinRoom(code));
+  b.film.starved = true;
+  await pass(4000);
+  const c = late.openPlayer();
+  await pass(6000);
+  expect([c.isPaused(), Math.abs(c.film.position - a.film.position) < 0.25]).toEqual([true, true]);
+  b.film.starved = false;
+  await pass(6000);
+  expect([c.isPaused(), Math.abs(c.film.position - a.film.position) < 0.25]).toEqual([false, true]);
+});
+
 test('a guest whose shorter film is over stays at its end, and delays no start', async () => {
   const { pass, host, a, b, distance } = await watching([FAR, { ...FAR, duration: 110 }]);
   await pass(5000);

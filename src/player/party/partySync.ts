@@ -2,6 +2,7 @@ import type { StoreApi } from 'zustand/vanilla';
 import { pendingStart } from '#/party/rules/startGate';
 import type { Unsubscribe } from '#/platform/subscription';
 import { followRoom } from './followRoom';
+import { showsOnlyClip } from './partyRole';
 import { runStartGate } from './startGate';
 import { createSyncCore, type SyncServices, type SyncStatus } from './syncCore';
 import { startSyncTick } from './syncTick';
@@ -19,10 +20,12 @@ export function startPartySync(services: SyncServices, status: StoreApi<SyncStat
    * the host's film is stuck, they would jump back to it, and once more when the room waits for it.
    */
   function holdsBroadcast(): boolean {
-    const { loaded, resuming } = core.film();
+    const { loaded, resuming, duration } = core.film();
     const isStarting = pendingStart(party.getState().gate) !== null || !core.state.hostOnTimeline;
     const isStalled = core.state.stuck.stuck || status.getState().stalledUserIds.length > 0;
-    return !loaded || resuming || isStarting || isStalled || core.isAtEnd();
+    return (
+      !loaded || resuming || isStarting || isStalled || core.isAtEnd() || showsOnlyClip(duration, party.getState())
+    );
   }
 
   if (party.getState().isHost) service.startHostBroadcast(playback.getLivePosition, playback.getPaused, holdsBroadcast);

@@ -15,6 +15,7 @@ import {
 } from '#/party/timing/partyTiming';
 import type { Unsubscribe } from '#/platform/subscription';
 import { reportedEngine } from '#/playback/engine/engineContext';
+import { showsOnlyClip } from './partyRole';
 import { roundToDigits, type SyncCore } from './syncCore';
 
 const READY_DEADLINE_MS = 180_000;
@@ -108,7 +109,8 @@ export function runStartGate(core: SyncCore): Unsubscribe {
     const probe = readySnapshot(position);
     // Restarts the film for the whole room if the start position is beyond its end: the position advanced while the
     // host was away, or this source is shorter.
-    if (probe.loaded && arming.seekAt === undefined && isPastEnd && party.getState().isHost) {
+    const isFilmOver = isPastEnd && !showsOnlyClip(duration, party.getState());
+    if (probe.loaded && arming.seekAt === undefined && isFilmOver && party.getState().isHost) {
       arming.seekAt = monotonicNow();
       service.emitStartAt(0);
       return;

@@ -13,7 +13,7 @@ import type { Playback } from '../playback';
 import type { CurrentSource } from '../playerSource';
 import type { PlayerExit } from '../usePlayerExit';
 import type { PlayerIdentity } from '../usePlayerIdentity';
-import { playsWithParty } from './partyRole';
+import { playsWithParty, showsOnlyClip } from './partyRole';
 import type { PartyTitle } from './partyTitle';
 
 interface PartyMediaInputs {
@@ -36,7 +36,14 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
   const roomKey = useWatchParty(({ media }) => media && partyRoomKey(media));
   const duration = useEngineState(playback, (state) => (isPartyPlayer && state.loaded ? state.duration : 0));
   const isAtItsPosition = useEngineState(playback, (state) => isPartyPlayer && state.loaded && !state.resuming);
-  const hasEnded = useEngineState(playback, (state) => isPartyPlayer && route.type === 'movie' && isAtEndOfFilm(state));
+  const hasEnded = useEngineState(
+    playback,
+    (state) =>
+      isPartyPlayer &&
+      route.type === 'movie' &&
+      isAtEndOfFilm(state) &&
+      !showsOnlyClip(state.duration, party.getState()),
+  );
 
   // After a change of source, ignores the previous source's duration, which the engine still reports briefly.
   const [measuredUri, setMeasuredUri] = useState(source.uri);
@@ -58,7 +65,8 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
   }, [isHost, isAtItsPosition, roomKey, ownKey]);
 
   useEffect(() => {
-    if (isHost && ownDuration > 0) party.getState().emitHostDuration(ownDuration);
+    const room = party.getState();
+    if (isHost && ownDuration > 0 && !showsOnlyClip(ownDuration, room)) room.emitHostDuration(ownDuration);
   }, [party, isHost, ownDuration]);
 
   // Follows the room's state, not its events, so that a change during a lost connection isn't missed.
