@@ -94,7 +94,6 @@ function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}
       return { cues: [...FILES[languageCode as 'eng']], textKey: languageCode };
     },
     syncMemory: new Map(),
-    fileLanguages: new Map(),
     timingMemory: createSubtitleTimingMemory(createStoredEntries(storage, 'timing', clock.now)),
     chosenTracks: createChosenTracks(createStoredEntries(storage, 'tracks', clock.now)),
     breadcrumb: (text) => crumbs.push(text),
@@ -247,15 +246,20 @@ test('a failed file is retried, until another one is chosen', async () => {
   expect([player.text(), loads.length]).toEqual(['Bonjour', 6]);
 });
 
-test('the next episode gets its subtitle from the same add-on as the last', async () => {
+test.each([
+  ['from the same add-on', [], Object.keys(FILES).length + FRENCH],
+  ['with all dialogue', ['Signs & Songs', 'Full'], 1],
+  ['with signs only', ['Full', 'Signs & Songs'], 1],
+])('the next episode gets a subtitle like the last: %s', async (_case, titles, chosen) => {
   const { open, pass } = createApp({ isDouble: true });
-  const ofSecond = Object.keys(FILES).length + FRENCH;
-  const first = open({ season: 1, episode: 1 });
-  await first.pick(ofSecond);
+  const subtitles = titles.map((title) => ({ url: '', language: 'fre', title, isForced: false }));
+  const mediaServer = { entryId: 'home', subtitles } as unknown as ServerPlayRef;
+  const first = open({ mediaServer, season: 1, episode: 1 });
+  await first.pick(chosen);
   first.close();
-  const next = open({ season: 1, episode: 2, initialSubtitleId: 'addon:fre' });
+  const next = open({ mediaServer, season: 1, episode: 2, initialSubtitleId: 'addon:fre' });
   await pass(SEARCH_MS);
-  expect(next.state().activeOnlineSubIdx).toBe(ofSecond);
+  expect(next.state().activeOnlineSubIdx).toBe(chosen);
 });
 
 test('with subtitles off by default, none is chosen or saved', async () => {
@@ -465,6 +469,23 @@ test('of several tracks in one language, the chosen one is restored, or on anoth
   }
 });
 
+test.each([
+  ['ger', ['eng', 'ger Forced'], LATE],
+  ['ger Forced', ['eng', 'ger Forced'], '1'],
+  ['ger English', ['ger SDH', 'ger English (US)'], '1'],
+  ['ger English [SDH]', ['ger English (US)', 'ger SDH'], '1'],
+])('after %j was chosen, a release with %j gets %j', async (chosen, others, expected) => {
+  const { open, pass } = createApp();
+  const settings = { ...DEFAULT_SETTINGS, subtitleLanguage: 'de' };
+  const first = open({ settings });
+  first.setTextTracks(chosen);
+  first.send({ type: 'selectSubtitle', id: '0' });
+  const next = open({ settings, initialSubtitleId: first.savedChoices().subtitleId });
+  next.setTextTracks(...others);
+  await pass(SEARCH_MS);
+  expect(next.state().activeOnlineSubIdx ?? next.state().selectedSubtitleId).toBe(expected);
+});
+
 test('a chosen track is found in other releases, even if they use another code for its language', () => {
   const { open } = createApp();
   const tracks = ['', ' Furigana'];
@@ -589,6 +610,9 @@ test('audio is the saved track or one in the preferred language, and the choice 
   expect(restored.savedChoices()).toMatchObject({ audioTrackId: 'audio:fre', subtitleId: 'embedded:fre' });
   restored.setAudioTracks('ita', 'fre', 'eng');
   expect(restored.state().selectedAudioTrack).toEqual({ type: 'index', value: 1 });
+  restored.change({ engine: 'exo' });
+  restored.setAudioTracks('eng', 'eng', 'fre', 'fre');
+  expect(restored.state().selectedAudioTrack).toEqual({ type: 'index', value: 2 });
 
   const missing = open({ initialAudioTrackId: 'audio:jpn' });
   missing.setAudioTracks('fre', 'ita', 'eng');

@@ -86,19 +86,22 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     offset: () => (choice.toRestore === input.initialSubtitleId && input.initialSubtitleOffset) || 0,
   };
 
+  function remember(saved: string, title: string, isFull = true): void {
+    if (titleId()) services.chosenTracks.write(titleId(), saved, { title, isFull });
+  }
+
   /** Remembers the titles of the chosen tracks too, since the saved choices only contain a language. */
   function rememberTracks(): void {
     const subtitleId = subtitleValueToSave(choice);
     const { selection } = choice;
     const voice = audioTracks.find(({ id }) => audio.byViewer && id === audio.id);
-    const remember = (saved: string, { title }: Pick<PlayerAudioTrack, 'title'>, isFull: boolean) =>
-      titleId() && services.chosenTracks.write(titleId(), saved, { title, isFull });
-    if (subtitleId && selection.kind === 'embedded') remember(subtitleId, selection.track, isFullText(selection.track));
+    if (subtitleId && selection.kind === 'embedded')
+      remember(subtitleId, selection.track.title, isFullText(selection.track));
     if (subtitleId && selection.kind === 'online') {
       const { entry } = selection;
-      remember(`addon:${entry.languageCode}`, { title: subtitleSourceKey(entry) }, true);
+      remember(`addon:${entry.languageCode}`, subtitleSourceKey(entry), !entry.isForced);
     }
-    if (audio.saved && voice) remember(audio.saved, voice, true);
+    if (audio.saved && voice) remember(audio.saved, voice.title);
   }
 
   function savedChoices(): SavedTrackChoices {
@@ -121,7 +124,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     const online = search.results(choice.selection.kind !== 'none');
     choice = withOnlineList(choice, online.entries);
     const missing = missingFile(choice, online);
-    const language = missing && services.fileLanguages.get(missing);
+    const language = missing && recall(missing).title;
     if (language) choice = { ...choice, toRestore: `addon:${language}` };
     choice = withRestored(choice, savedLookup, online);
     const { duration } = playback;
@@ -129,7 +132,6 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
 
     const { selection } = choice;
     const entry = selection.kind === 'online' ? selection.entry : undefined;
-    if (entry) services.fileLanguages.set(`addon:${entry.id}`, entry.languageCode);
     file.follow(entry, stream.url);
     sync.follow({
       subtitleKey: `${titleKeyOf(input)}|${entry?.id}`,
@@ -158,6 +160,9 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   }
 
   function onLoaded(rememberedOffset: number): void {
+    const saved = subtitleValueToSave(choice);
+    // If the add-on lists other files next time, the language tells which of them to take.
+    if (saved && choice.selection.kind === 'online') remember(saved, choice.selection.entry.languageCode);
     if (rememberedOffset !== 0 && currentOffset(choice) === 0) {
       choice = withOffset(choice, rememberedOffset);
       services.breadcrumb('sub_timing:restored:manual');

@@ -38,7 +38,7 @@ export interface OnlineSubtitle {
   languageCode: string;
   downloadUrl: string;
   hearing_impaired: boolean;
-  /** Only translates foreign-language dialogue. */
+  /** Lacks most of the dialogue: has only foreign-language lines, signs or a commentary. */
   isForced?: boolean;
   sourceAddonId: string;
   sourceAddonName: string;

@@ -29,7 +29,13 @@ export interface ServerPlayRef {
   serverName: string;
   method: 'direct' | 'transcode';
   /** Text subtitles that the server offers as separate files. */
-  subtitles: { url: string; language: string | null; title: string | null; isForced: boolean }[];
+  subtitles: {
+    url: string;
+    language: string | null;
+    title: string | null;
+    isForced: boolean;
+    isHearingImpaired: boolean;
+  }[];
   audioStreams: { index: number; label: string; language: string | null }[];
   /** Image subtitles. Only a transcode can show them. */
   imageSubtitleStreams: { index: number; label: string; language: string | null }[];

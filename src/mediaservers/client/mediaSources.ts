@@ -96,11 +96,12 @@ export function readMediaSource(source: Fields, askedItemId: string, server: Ser
   const streams = recordsIn(source.MediaStreams);
   const subtitles = streams.filter(({ Type }) => Type === 'Subtitle');
   const delivered = subtitles.filter(({ DeliveryUrl, DeliveryMethod }) => DeliveryUrl && DeliveryMethod === 'External');
-  const asFile = ({ DeliveryUrl, Language, Title, DisplayTitle, IsForced }: Fields) => ({
+  const asFile = ({ DeliveryUrl, Language, Title, DisplayTitle, IsForced, IsHearingImpaired }: Fields) => ({
     url: deliveryUrl(server, serverText(DeliveryUrl)),
     language: firstText(Language),
     title: firstText(Title, DisplayTitle),
     isForced: IsForced === true,
+    isHearingImpaired: IsHearingImpaired === true,
   });
   const isImage = ({ IsTextSubtitleStream, Codec }: Fields) =>
     IsTextSubtitleStream === false || IMAGE_SUBTITLE_CODECS.test(serverText(Codec));

@@ -52,7 +52,10 @@ export function audioForTracks(
   const saved = (choice.pending === 'restore' && choice.saved) || '';
   // Audio descriptions count as commentary. Such a track is only restored if it has the title of the saved one.
   const isWanted = ({ title }: PlayerAudioTrack) => !isCommentary(title) || title === recall(saved).title;
-  const restored = findSavedTrack(tracks.filter(isWanted), saved.replace(/^audio:/, ''), () => recall(saved));
+  // After a change of engine, the track usually has the same index, but not if only one engine lists all bitrates.
+  const hasMoved = ({ id }: PlayerAudioTrack) => Number(id !== choice.id);
+  const wanted = tracks.filter(isWanted).toSorted((a, b) => hasMoved(a) - hasMoved(b));
+  const restored = findSavedTrack(wanted, saved.replace(/^audio:/, ''), () => recall(saved));
   if (restored) return withViewerAudio(restored);
   return { ...choice, id: autoSelectAudioTrack(tracks, language) ?? choice.id, pending: null };
 }
@@ -65,6 +68,6 @@ export const withViewerAudio = ({ id, language, title }: PlayerAudioTrack): Audi
   pending: null,
 });
 
-/** Makes the automatic choice again after a change of engine, which may support other tracks. */
+/** Finds the track again after a change of engine, which may list or support others. */
 export const audioForOtherEngine = (choice: AudioChoice): AudioChoice =>
-  choice.byViewer || choice.pending ? choice : { ...choice, pending: 'language' };
+  choice.pending ? choice : { ...choice, pending: choice.byViewer ? 'restore' : 'language' };

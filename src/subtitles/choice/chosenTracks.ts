@@ -2,6 +2,7 @@ import { sha256Hex } from '#/core/values/sha256';
 import { canonicalSubtitleLanguage, subtitleLanguageIso1, subtitleLanguageMatches } from '../languages/languageLookup';
 import type { StoredEntries } from '../storedEntries';
 import type { OnlineSubtitle, PlayerAudioTrack } from '../trackTypes';
+import { isHearingImpairedTitle } from './embeddedTrackKind';
 import { trackMatchesSavedIdOrLanguage } from './playerTracks';
 
 /** Distinguishes a chosen track from others in its language. */
@@ -36,9 +37,24 @@ export const createChosenTracks = (entries: StoredEntries) => {
 
 export type ChosenTracks = ReturnType<typeof createChosenTracks>;
 
+/** The items that fit, or all if none does. */
+function preferring<Item>(items: readonly Item[], fits: (item: Item) => boolean): readonly Item[] {
+  const fitting = items.filter(fits);
+  return fitting.length > 0 ? fitting : items;
+}
+
 /**
- * Finds the best track for a saved choice. Tracks that are as complete as the chosen one come first, then those with
- * its title, then the exact language before related ones.
+ * The items that are as complete as the chosen one. If it is known to have had all dialogue, nothing less replaces it: the
+ * automatic choice may find a complete one elsewhere. On another device, nothing is known, and the title is empty.
+ */
+function asComplete<Item>(items: readonly Item[], isFull: (item: Item) => boolean, chosen: ChosenTrack) {
+  const isKnownFull = chosen.title !== '' && chosen.isFull;
+  return isKnownFull ? items.filter(isFull) : preferring(items, (item) => isFull(item) === chosen.isFull);
+}
+
+/**
+ * Finds the best track for a saved choice. Of equally complete ones, those with the title of the chosen one come first,
+ * then those that are for the hearing impaired if it was, then the exact language before related ones.
  */
 export function findSavedTrack<Track extends PlayerAudioTrack>(
   tracks: readonly Track[],
@@ -47,14 +63,13 @@ export function findSavedTrack<Track extends PlayerAudioTrack>(
   isFull: (track: Track) => boolean = () => true,
 ): Track | undefined {
   const fitting = tracks.filter((track) => trackMatchesSavedIdOrLanguage(track, saved));
-  if (fitting.length < 2) return fitting[0];
+  if (fitting.length === 0) return undefined;
   const chosen = recall();
-  const alike = fitting.filter((track) => isFull(track) === chosen.isFull);
-  const candidates = alike.length > 0 ? alike : fitting;
-  const named = candidates.filter(({ title }) => title === chosen.title);
-  const best = named.length > 0 ? named : candidates;
   const code = canonicalSubtitleLanguage(saved);
-  return best.find(({ language }) => canonicalSubtitleLanguage(language) === code) ?? best[0];
+  const isSdh = isHearingImpairedTitle(chosen.title);
+  const named = preferring(asComplete(fitting, isFull, chosen), ({ title }) => title === chosen.title);
+  const alike = preferring(named, ({ title }) => !chosen.title || isHearingImpairedTitle(title) === isSdh);
+  return preferring(alike, ({ language }) => canonicalSubtitleLanguage(language) === code)[0];
 }
 
 /** Identifies a subtitle's source and kind, which are the same for all episodes of a series. */
@@ -70,10 +85,10 @@ export function findSubtitleInLanguage(
   language: string,
   recall: () => ChosenTrack,
 ): OnlineSubtitle | undefined {
-  const exact = files.filter(({ languageCode }) => languageCode === language);
-  const fitting =
-    exact.length > 0 ? exact : files.filter((file) => subtitleLanguageMatches(file.languageCode, language));
-  if (fitting.length < 2) return fitting[0];
-  const { title } = recall();
-  return fitting.find((file) => subtitleSourceKey(file) === title) ?? fitting[0];
+  const fitting = files.filter(({ languageCode }) => subtitleLanguageMatches(languageCode, language));
+  if (fitting.length === 0) return undefined;
+  const chosen = recall();
+  const alike = asComplete(fitting, ({ isForced }) => !isForced, chosen);
+  const exact = preferring(alike, ({ languageCode }) => languageCode === language);
+  return preferring(exact, (file) => subtitleSourceKey(file) === chosen.title)[0];
 }

@@ -30,7 +30,7 @@ export const FULL_DIALOG_WORDS = wordPattern('full, dialog, dialogue');
 /** Commentary by the film's makers, or an audio description. */
 export const isCommentary = (title: string): boolean => COMMENTARY_WORDS.test(title);
 
-function subtitleTitleWordKind(text: string): EmbeddedSubtitleKind | undefined {
+export function subtitleTitleWordKind(text: string): EmbeddedSubtitleKind | undefined {
   if (FORCED_WORDS.test(text)) return 'forced';
   if (isCommentary(text)) return 'commentary';
   return SIGNS_WORDS.test(text) && !FULL_DIALOG_WORDS.test(text) ? 'signs' : undefined;

@@ -49,8 +49,9 @@ function decide(embedded: Track[], addons: string[], more: Partial<SubtitleDecis
     allowAddon: true,
     embedded: tracks(embedded),
     addons: addons.map((code) => {
-      const flags = { hearing_impaired: code.endsWith('+'), isForced: code.endsWith('!') };
-      return { languageCode: code.slice(0, 3), ...flags } as OnlineSubtitle;
+      const flags = { hearing_impaired: code.includes('+'), isForced: code.endsWith('!') };
+      const sourceAddonId = code.endsWith('@') ? 'mediaserver:home' : 'a';
+      return { languageCode: code.slice(0, 3), sourceAddonId, ...flags } as OnlineSubtitle;
     }),
     preferredLanguage: 'en',
     secondaryLanguage: '',
@@ -70,6 +71,7 @@ test.each<[Track[], string[], Partial<SubtitleDecisionInput>, string]>([
   ],
   [[{ language: 'fre' }], ['eng+', 'eng'], {}, 'file 1: no usable embedded track'],
   [[], ['eng!', 'eng'], {}, 'file 1: no usable embedded track'],
+  [[], ['eng+@', 'eng'], {}, 'file 0: no usable embedded track'],
   [[{}], ['fre'], { preferredLanguage: 'fr' }, 'file 0: addon in a better language'],
   [[{}], ['ger'], { preferredLanguage: 'fr', secondaryLanguage: 'de' }, 'file 0: addon in a better language'],
   [[], ['pob', 'por'], { preferredLanguage: 'pt' }, 'file 1: no usable embedded track'],

@@ -88,7 +88,10 @@ function bestEmbedded(input: SubtitleDecisionInput): EmbeddedPick | undefined {
     .sort((a, b) => cost(a) - cost(b))[0];
 }
 
-/** A related language is only used if no subtitle has the exact one. */
+/**
+ * A related language is only used if no subtitle has the exact one. A media server's file is timed for its film, so an
+ * add-on's doesn't replace it only because it is for the hearing impaired.
+ */
 function bestAddon({ addons, preferHearingImpaired, ...input }: SubtitleDecisionInput): AddonPick | undefined {
   const full = addons.filter(({ isForced }) => !isForced);
   for (const [tier, wanted] of wantedSubtitleLanguages(input.preferredLanguage, input.secondaryLanguage).entries()) {
@@ -96,7 +99,9 @@ function bestAddon({ addons, preferHearingImpaired, ...input }: SubtitleDecision
     const code = canonicalSubtitleLanguage(wanted);
     const exact = related.filter(({ languageCode }) => canonicalSubtitleLanguage(languageCode) === code);
     const candidates = exact.length > 0 ? exact : related;
-    const entry = candidates.find((one) => one.hearing_impaired === preferHearingImpaired) ?? candidates[0];
+    const own = preferHearingImpaired ? [] : candidates.filter((one) => /^mediaserver:/.test(one.sourceAddonId));
+    const eligible = own.length > 0 ? own : candidates;
+    const entry = eligible.find((one) => one.hearing_impaired === preferHearingImpaired) ?? eligible[0];
     if (entry) return { kind: 'addon', entry, index: addons.indexOf(entry), tier };
   }
   return undefined;

@@ -119,13 +119,14 @@ test('requests to a media server only contain its authorization headers', () => 
   const server = {
     entryId: 'e',
     serverName: '',
-    subtitles: [{ url: 'u', language: null, title: 'Signs', isForced: true }],
+    subtitles: [{ url: 'u', language: null, title: 'Signs, SDH', isForced: false }],
   } as ServerPlayRef;
   const [entry] = mediaServerSubtitles(server, { 'X-Emby-Authorization': 'key', Cookie: 'c' });
   expect(entry).toMatchObject({
     id: 'mediaserver:e:0',
-    label: 'Signs',
+    label: 'Signs, SDH',
     isForced: true,
+    hearing_impaired: true,
     sourceAddonName: 'Your server',
   });
   expect(entry?.requestHeaders).toEqual({ 'X-Emby-Authorization': 'key' });

@@ -7,7 +7,7 @@ import { type Clock, systemClock } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { asRecord, recordsIn } from '#/core/values/records';
 import { t } from '#/i18n/messages';
-import { isHearingImpairedTitle } from '../choice/embeddedTrackKind';
+import { isHearingImpairedTitle, subtitleTitleWordKind } from '../choice/embeddedTrackKind';
 import { getLanguageName, subtitleLanguagePreferenceRank } from '../languages/languageLookup';
 import { retryWithBackoff } from '../retryWithBackoff';
 import type { OnlineSubtitle } from '../trackTypes';
@@ -141,15 +141,15 @@ export function mediaServerSubtitles(
     Object.entries(streamHeaders).filter(([name]) => /^(?:x-emby-)?authorization$/i.test(name)),
   );
   const sourceAddonId = `mediaserver:${server.entryId}`;
-  return server.subtitles.map(({ url, language, title, isForced }, index) => {
+  return server.subtitles.map(({ url, language, title, isForced, isHearingImpaired }, index) => {
     const languageCode = language?.toLowerCase() || 'und';
     return {
       id: `${sourceAddonId}:${index}`,
       language: languageCode === 'und' ? title || t('Unknown') : getLanguageName(languageCode),
       languageCode,
       downloadUrl: url,
-      hearing_impaired: false,
-      isForced,
+      hearing_impaired: isHearingImpaired || isHearingImpairedTitle(title ?? ''),
+      isForced: isForced || subtitleTitleWordKind(title ?? '') !== undefined,
       ...(title && { label: title }),
       sourceAddonId,
       sourceAddonName: server.serverName || t('Your server'),

@@ -22,8 +22,6 @@ export interface TrackServices {
   load(entry: OnlineSubtitle, signal: AbortSignal): Promise<LoadedSubtitle>;
   /** The latest alignments, so that none is computed again, and an undone one stays undone. */
   syncMemory: Map<string, { result: SubtitleSyncResult; undone: boolean }>;
-  /** Languages of the online subtitles used since the start, by saved choice, such as "addon:os:17". */
-  fileLanguages: Map<string, string>;
   timingMemory: SubtitleTimingMemory;
   chosenTracks: ChosenTracks;
   breadcrumb(text: string): void;
@@ -42,7 +40,6 @@ export const trackServices: TrackServices = {
   load: (entry, signal) =>
     loadSubtitleFile(entry, signal, { ...byteSource, isNetworkClosed: addonService.isNetworkClosed }),
   syncMemory: new Map(),
-  fileLanguages: new Map(),
   timingMemory: createSubtitleTimingMemory(stored('kinzo.subtitleTimingMemory.v1')),
   chosenTracks: createChosenTracks(stored('kinzo.chosenTracks.v1')),
   breadcrumb: (text) => sessionBreadcrumbs.subtitlePick(text),
