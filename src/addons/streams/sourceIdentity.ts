@@ -32,7 +32,7 @@ export const hashIfUrl = (sourceId: string): string =>
 export const sourceIdOf = ({ addonId, infoHash, url }: AddonStream, index: number): string =>
   hashIfUrl(`${addonId}-${infoHash || url || index}`);
 
-/** Stored in the history to find the release again. */
+/** Stored in the history to find the release again. Only its first line is certain to be the name. */
 export const releaseTitleOf = ({ name, title, description }: AddonStream): string | undefined =>
   [name, title || description].filter(Boolean).join('\n') || undefined;
 

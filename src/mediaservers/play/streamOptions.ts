@@ -1,4 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import { isNamed } from '#/addons/streams/sourceIdentity';
 import type { MediaServerEntry, ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { omitNullish } from '#/core/values/records';
 import { t } from '#/i18n/messages';
@@ -15,6 +16,10 @@ type Asked = Pick<ServerPlayRef, 'audioStreamIndex' | 'subtitleStreamIndex'>;
 /** Closed captions are usual in television recordings, which are "ts" files, and on DVDs, but not in other H.264 films. */
 const mayHaveCaptions = ({ tech, container }: ServerMediaSource) =>
   /\bMPEG2VIDEO\b/.test(tech) || (/\bH264\b/.test(tech) && /^(mpeg)?ts$/i.test(container ?? ''));
+
+/** Whether a title in the history was last played from a media server. */
+export const isServerRelease = (releaseTitle: string | undefined): boolean =>
+  isNamed({ name: t('Your server') }, releaseTitle);
 
 /** The first audio track in the preferred language. Undefined if that is the server's default anyway. */
 export function preferredAudioIndex(

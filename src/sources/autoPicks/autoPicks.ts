@@ -9,7 +9,7 @@ import {
   videoFileName,
 } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
-import type { ServerStreamOption } from '#/mediaservers/play/streamOptions';
+import { isServerRelease, type ServerStreamOption } from '#/mediaservers/play/streamOptions';
 import { pickNextSource, sourceKey } from '#/playback/failures/sourceFailover';
 import { classifyStreamSource, isPlayableInternally } from '#/playback/session/streamKinds';
 import type { FailedSources } from '#/ui/navigation/failedSources';
@@ -56,9 +56,12 @@ const goesOnByItself = ({ params, settings, isInParty }: LaunchInput): boolean =
 export const expectsAutoPick = (input: LaunchInput): boolean =>
   resumesSavedSource(input.params) || autoPlayActive(input) || goesOnByItself(input);
 
-/** Whether the media servers are still being searched for the preferred one's row. Nothing else starts meanwhile. */
+/**
+ * Whether the media servers are still being searched for the preferred one's row, or for the episode after one that was
+ * played from a server. Nothing else starts meanwhile.
+ */
 export const awaitsPreferredServer = ({ params, serverSearchDone }: PickInput): boolean =>
-  params.preferServer !== undefined && !serverSearchDone;
+  !serverSearchDone && (params.preferServer !== undefined || isServerRelease(previousReleaseOf(params)));
 
 const opening = (row: AddonStream | undefined): AutoPick | null => (row ? { kind: 'open', row } : null);
 
@@ -145,13 +148,28 @@ export function hasPlayableRow(input: PickInput): boolean {
 const previousReleaseOf = ({ launch }: StreamsRouteParams) =>
   launch && 'previousRelease' in launch ? launch.previousRelease : undefined;
 
-/** Prefers the previous episode's release. */
-function bestOf(rows: readonly AddonStream[], params: StreamsRouteParams): AddonStream | undefined {
-  const previousRelease = previousReleaseOf(params);
-  return (previousRelease && findSimilarRelease(rows, previousRelease)) || rows[0];
-}
-
 const resolutionOf = (row: AddonStream) => resolutionScore(rankFieldsForStream(row).resolution);
+
+/**
+ * Prefers the previous episode's release, unless only other files are within the size limit. If that release now has
+ * another name, a file that kept the name is better, since many add-ons write the resolution there, and whether the file
+ * is cached.
+ */
+function bestOf(
+  listed: readonly AddonStream[],
+  { params, settings }: Pick<PickInput, 'params' | 'settings'>,
+): AddonStream | undefined {
+  const previous = previousReleaseOf(params);
+  if (!previous) return listed[0];
+  const fitting = listed.filter((row) => 'mediaServer' in row || !isOverSizeLimit(row, settings.maxFileSizeGb));
+  const rows = fitting.length > 0 ? fitting : listed;
+  const best = findSimilarRelease(rows, previous) ?? rows[0];
+  const isDub = (row: AddonStream) => isForeign(row, settings.audioLanguage);
+  const isCached = (row: AddonStream) => rankFieldsForStream(row).cached;
+  const isAsGood = (row: AddonStream) => isDub(row) === isDub(best!) && (isCached(row) || !isCached(best!));
+  const named = rows.filter((row) => isNamed({ name: row.name }, previous) && isAsGood(row));
+  return best && named.includes(best) ? best : (named[0] ?? best);
+}
 
 /**
  * The torrent to try after `failed`, which has no peers. Those with a higher resolution come later, since the connection
@@ -168,7 +186,7 @@ export function torrentAfter(failed: AddonStream, { params, settings, scan, serv
     .filter((row) => isTorrentOnly(row) && !wasNoSharers(p2p, row))
     .sort((a, b) => excess(a) - excess(b));
   const preferred = untried.filter((row) => !comesLast(row));
-  return bestOf(preferred.length > 0 ? preferred : untried, params);
+  return bestOf(preferred.length > 0 ? preferred : untried, { params, settings });
 }
 
 /** Picks the host's file as soon as it is found, or else the best row at the end of the search. */
@@ -177,7 +195,7 @@ function partyPick(input: PickInput): AutoPick | null {
   const row = scan.streamRows.find((row) => isPartyFile(params, streamInfoHash(row), row.fileIdx));
   if (row && (!isTorrentOnly(row) || canPlayP2p(p2p))) return opening(row);
   if (scan.scanning) return null;
-  return openingOrList(input, bestOf(startingRows(input), params));
+  return openingOrList(input, bestOf(startingRows(input), input));
 }
 
 /**
@@ -208,7 +226,7 @@ function firstPlayPick(input: PickInput): AutoPick | null {
   if (scan.scanning) return wantsBest || (params.resumeTime ?? 0) > 0 ? null : opening(earlyFirstPlayRow(input));
   const rows = shownRowsOf(scan, serverOptions);
   const row = wantsBest
-    ? bestOf(startingRows(input), params)
+    ? bestOf(startingRows(input), input)
     : (rows.find((row) => canStart(row) && !isTorrentOnly(row)) ??
       rows.find((row) => isTorrentOnly(row) && canPlayP2p(p2p) && !wasNoSharers(p2p, row)));
   return openingOrList(input, row && !isExternal(row) ? row : undefined);
@@ -224,17 +242,17 @@ function nextEpisodePick(input: PickInput): AutoPick | null {
   }
   const rows = startingRows(input);
   // Falls back to comparing release names, since not all add-ons set `bingeGroup`.
-  const row = rows.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? bestOf(rows, params);
+  const row = rows.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? bestOf(rows, input);
   return openingOrList(input, row);
 }
 
 /** Picks a file of the preferred media server or, if it has none, of another one. */
-function serverPick({ params, serverOptions }: PickInput): AutoPick | null {
+function serverPick({ params, settings, serverOptions }: PickInput): AutoPick | null {
   const preferred = serverOptions.filter(({ mediaServer }) => mediaServer.entryId === params.preferServer);
   const rows = preferred.length > 0 ? preferred : serverOptions;
   // A server's row only names its version if there are several.
   const hadVersions = previousReleaseOf(params)?.includes(' · ');
-  return opening(hadVersions ? bestOf(rows, params) : rows[0]);
+  return opening(hadVersions ? bestOf(rows, { params, settings }) : rows[0]);
 }
 
 /** Returns what the app does by itself, based on the results so far. */

@@ -42,7 +42,9 @@ export function findSavedRelease(
   const containing = isTelling && rows.find((row) => namesOf(row).some((name) => name.includes(wanted)));
   if (containing) return containing;
 
-  const isRelated = (name: string) => name.length >= 4 && (name.includes(wanted) || wanted.includes(name));
+  // Later lines may contain the names of the film and of other add-ons.
+  const label = normalizeReleaseName(hint.split('\n', 1)[0]);
+  const isRelated = (name: string) => name.length >= 4 && (name.includes(wanted) || label.includes(name));
   const related = rows.filter(({ name, addonName }) => [name, addonName].map(normalizeReleaseName).some(isRelated));
   return rankStreams(related, { ...DEFAULT_RANK_CONTEXT, preferredAudioLanguage: audioLanguage })[0];
 }

@@ -203,6 +203,45 @@ describe('automatic picks', () => {
       'Reel',
     ],
     [
+      "the resolution of the episode before, though its group's release is sharper now",
+      { params: { launch: { kind: 'best', previousRelease: 'Reel 720p\nReed.S01E01.720p.WEB-DL.H.264-KITE' } } },
+      [
+        row('Reel 1080p', { description: 'Reed.S01E02.1080p.WEB-DL.H.264-KITE' }),
+        row('Reel 720p', { description: 'Reed.S01E02.720p.HDTV.x264-TERN' }),
+      ],
+      'Reel 720p',
+    ],
+    [
+      'no dub that has the resolution of the episode before',
+      { params: { launch: { kind: 'best', previousRelease: 'Reel 720p\nReed.S01E01.720p.WEB-DL.H.264-KITE' } } },
+      [
+        row('Reel 1080p', { description: 'Reed.S01E02.1080p.WEB-DL.H.264-KITE' }),
+        row('Reel 720p', { description: 'Reed.S01E02.ITALIAN.720p.WEB-DL.H.264-TERN' }),
+      ],
+      'Reel 1080p',
+    ],
+    [
+      'the cached release, though the episode before had yet to be cached',
+      { params: { launch: { kind: 'best', previousRelease: '[⏳] Reel 1080p\nReed.S01E01.1080p-KITE' } } },
+      [
+        row('[⏳] Reel 1080p', { description: 'Reed.S01E02.1080p-TERN' }),
+        row('[⚡] Reel 1080p', { description: 'Reed.S01E02.1080p-KITE' }),
+      ],
+      '[⚡] Reel 1080p',
+    ],
+    [
+      'a smaller file than the episode before, since the size limit was set',
+      {
+        settings: { maxFileSizeGb: 8 },
+        params: { launch: { kind: 'best', previousRelease: 'Reel 1080p\nReed.S01E01.1080p-KITE 20 GB' } },
+      },
+      [
+        row('Reel 1080p', { description: 'Reed.S01E02.1080p-KITE 21 GB' }),
+        row('Reel 720p', { description: 'Reed.S01E02.720p-TERN 1 GB' }),
+      ],
+      'Reel 720p',
+    ],
+    [
       "the add-on's best for an episode whose description wasn't stored",
       { params: { launch: { kind: 'best', previousRelease: 'Reel' } } },
       [row('Attic 2160p'), ...described],
@@ -273,6 +312,12 @@ describe('automatic picks', () => {
       [row('Reel 1080p'), row('Reel 720p', { description: 'Cached 9 h ago' })],
       'Reel 720p',
       'early',
+    ],
+    [
+      'no row of another add-on that the saved description mentions',
+      { params: { torrentTitle: 'Reel 720p\nKite.720p-KITE 🔎 Attic' } },
+      [row('2160p', { addonName: 'Attic' }), row('Kite')],
+      null,
     ],
     [
       'no other torrent of the saved name, though no other row has it',
@@ -445,6 +490,7 @@ describe('automatic picks', () => {
     ['was played from it last time', { torrentTitle: 'Your server' }, [row('x')]],
     ['is in progress on it', { launch: { kind: 'best' }, preferServer: 's' }, [row('x')]],
     ['follows an episode from it', { ...next, preferServer: 's' }, [row('x')]],
+    ['follows one, from Home', { launch: { kind: 'best', previousRelease: 'Your server\nHome' } }, [row('x')]],
     ['no add-on has', { launch: { kind: 'best' } }, [row('x', { url: undefined })]],
   ])('a server that is slower than the add-ons still plays what %s', async (_, params, rows) => {
     const screen = openScreen({ params });
