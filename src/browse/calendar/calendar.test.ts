@@ -77,7 +77,12 @@ test('episodes of one day make one row, and the stored form of a series gives th
 });
 
 test('on past days, fully watched series come last, also in the month view', () => {
-  const all = [series('a', [1, 1, -1]), series('b', [1, 1, -1], [1, 2, -1], [2, 1, -1]), series('c', [1, 1, -1])];
+  const countedThrough = { id: 'tt1000001:1:1', season: 1, episode: 4, released: addDays(TODAY, -1) };
+  const all = [
+    { ...series('a'), videos: [countedThrough] },
+    series('b', [1, 1, -1], [1, 2, -1], [2, 1, -1]),
+    series('c', [1, 1, -1]),
+  ];
   const rows = rowsByDay(buildAgenda(all, TODAY, (id, season, episode) => id !== 'c' && season === 1 && episode === 1));
   const weeks = buildMonthGrid('2026-03', rows, TODAY);
   expect([weeks.length, weeks[0]?.[0]?.day]).toEqual([6, '2026-02-23']);

@@ -1,10 +1,12 @@
 import { parseReleaseDate } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
+import { episodeNumbersFromId } from '#/library/episodes/episodeIdMapping';
 
 // Days are strings of the form YYYY-MM-DD, which sort chronologically.
 
 interface AgendaVideo {
+  id?: string;
   season?: unknown;
   episode?: unknown;
   title?: string | null;
@@ -85,6 +87,7 @@ const videosOf = ({ videos }: AgendaSeries): readonly AgendaVideo[] => (Array.is
 const isNumbered = (video: AgendaVideo): video is Numbered =>
   Number.isFinite(video?.season) && Number.isFinite(video.episode);
 
+/** `season` and `episode` are IMDb's numbers, as in the history. The add-on may show others. */
 export type IsWatched = (seriesId: string, season: number, episode: number) => boolean;
 
 function rowsOf(series: AgendaSeries, today: string, isWatched: IsWatched): AgendaRow[] {
@@ -117,7 +120,11 @@ function rowsOf(series: AgendaSeries, today: string, isWatched: IsWatched): Agen
       title: episodes.length === 1 ? realTitleOf(first) : undefined,
       label: episodeLabel(season, first.episode, seasons.get(season)!),
       timeMs: times.length > 0 ? Math.min(...times) : null,
-      watched: day < today && episodes.every((episode) => isWatched(series.id, season, episode)),
+      watched:
+        day < today &&
+        videos
+          .map((video) => episodeNumbersFromId(video.id) ?? video)
+          .every((onImdb) => isWatched(series.id, onImdb.season, onImdb.episode)),
     };
   });
 }
@@ -155,7 +162,7 @@ export function compactAgendaSeries(series: AgendaSeries, today: string): Agenda
   );
   const videos = all
     .filter(({ season }) => kept.has(season))
-    .map(({ season, episode, title, name, released }) => ({ season, episode, title, name, released }));
+    .map(({ id, season, episode, title, name, released }) => ({ id, season, episode, title, name, released }));
   return { id: series.id, name: series.name, poster: series.poster, videos };
 }
 

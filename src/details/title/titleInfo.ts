@@ -11,7 +11,7 @@ import type { ShownTitle } from './titleLaunch';
 /** Returns the texts of the pills below the hero, without duplicates. */
 export function infoPills(type: string, meta: AddonMeta, extra: DetailsExtra | null, seasonCount: number): string[] {
   const { runtime, genres = [] } = meta;
-  const year = meta.year ?? meta.releaseInfo;
+  const year = meta.year || meta.releaseInfo;
   const texts = isMovieOrSeriesType(type)
     ? factLine({ type, extra, year, runtimeMinutes: parseRuntimeMinutes(runtime), seasonCount, genres }).map(
         ({ text }) => text,
@@ -45,7 +45,8 @@ export function libraryEntryOf(
   if (!trackingId) return null;
   return {
     imdbId: trackingId,
-    type: meta.type ?? type,
+    // Rows of other types, such as "anime", never leave the device.
+    type: [meta.type, type].find(isMovieOrSeriesType) ?? type,
     title: historyTitle,
     year: titleYear(meta),
     poster: meta.poster,

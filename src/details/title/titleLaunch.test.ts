@@ -7,7 +7,7 @@ import { NO_SEASON } from '../episodes/episodeLabels';
 import { episodeProgress, initialSeason, titleEpisodes } from '../episodes/titleEpisodes';
 import { playButtonLabel, unreleasedLabel } from './detailsResume';
 import { partyMediaFor } from './partyMedia';
-import { creditsOf, infoPills } from './titleInfo';
+import { creditsOf, infoPills, libraryEntryOf } from './titleInfo';
 import { chooseSourceLaunch, playLaunch, premiereOf, resumeTargetOf, type ShownTitle } from './titleLaunch';
 
 const ID = 'tt1000001';
@@ -168,10 +168,17 @@ test('a party watches a video without a season under the id that its sources hav
   expect(partyStreamsParams(media!)).toEqual({ id: 'own:clip 1', type: 'series' });
 });
 
+test.each([
+  ['anime', 'series'],
+  ['movie', 'movie'],
+])('a title that was listed as a series, with details of the type %s, is saved as %s', (type, saved) => {
+  expect(libraryEntryOf(shown('series', [], { type }), '')?.type).toBe(saved);
+});
+
 test('pills and credits come from the add-on where the backend knows nothing', () => {
   const meta = { id: ID, name: 'N', releaseInfo: '2020', genres: ['News', ''], writer: [], director: ['A', 'B', 'C'] };
   expect(infoPills('tv', meta, null, 0)).toEqual(['TV', '2020', 'News']);
-  expect(infoPills('series', meta, null, 2)).toEqual(['2020', '2 seasons', 'News']);
+  expect(infoPills('series', { ...meta, year: '' }, null, 2)).toEqual(['2020', '2 seasons', 'News']);
   expect(creditsOf('series', meta, null)).toEqual([{ label: 'Created by', names: 'A, B' }]);
   expect(creditsOf('movie', meta, null)).toEqual([{ label: 'Directed by', names: 'A, B' }]);
 });

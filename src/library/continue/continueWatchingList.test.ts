@@ -119,7 +119,7 @@ const undated = (episode: number) => ({ ...next('tt7'), watchedAt: isoTime(0), e
 test.each<[string, ContinueWatchingItem, HistoryItem[], number]>([
   ['a film before its dismissal', row('tt1', 5), [], 0],
   ['a film after its dismissal', row('tt1', 3), [], 1],
-  ['a film without a date, as from Emby', { ...row('tt1', 5), watchedAt: isoTime(0) }, [], 1],
+  ['a film without a date', { ...row('tt1', 5), watchedAt: isoTime(0) }, [], 1],
   ['another film', row('tt2', 5), [], 1],
   ['any episode before the dismissal of its series', left(5, 5), [seen(6, 6)], 0],
   ['an episode after the dismissal of its series', left(5, 3), [seen(5, 6)], 1],

@@ -20,9 +20,10 @@ const episode = (season: number, number: number, more: Partial<AddonVideo> = {})
   ...more,
 });
 
-test('marking a series covers its released episodes without specials, unmarking those that were seen', () => {
+test('marking a series covers its released episodes without specials or halves, unmarking those that were seen', () => {
   const listed = [
     [2, 1, '2999-01-01'],
+    [1, 1.5],
     [1, 2],
     [1, 1],
     [0, 1],

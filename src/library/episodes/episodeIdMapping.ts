@@ -26,7 +26,7 @@ export interface EpisodeContext {
   serverMap?: ServerEpisodeMap | null;
 }
 
-const isWhole = (number: unknown, least: number): number is number =>
+export const isWhole = (number: unknown, least: number): number is number =>
   Number.isInteger(number) && (number as number) >= least;
 
 export const episodeKeyString = ({ imdbId, season, episode }: EpisodeKey): string => `${imdbId}:${season}:${episode}`;

@@ -76,11 +76,17 @@ test('the list of a downloaded series is written at once, even if it was loaded 
 });
 
 test.each([
-  ['no dates, all episodes are released', undefined, { next: 2, out: 3, year: null }],
-  ['a date for the first episode only, the others are not', '2026-01-01', { next: undefined, out: 1, year: 2026 }],
-])('in a series with %s', async (_, released, received) => {
+  ['no dates, all episodes are released', [], { next: 2, out: 3, year: null }],
+  ['a date for the first episode only, the others are not', ['2026-01-01'], { next: undefined, out: 1, year: 2026 }],
+  [
+    'no date between released episodes, all are',
+    ['2026-01-01', undefined, '2026-02-01'],
+    { next: 2, out: 3, year: 2026 },
+  ],
+])('in a series with %s', async (_, dates, received) => {
   const { open, respondWith } = setUp();
-  respondWith(() => ({ ...series(), videos: [{ id: '1', season: 1, episode: 1, released }, ...series(2, 3).videos!] }));
+  const listed = series(1, 2, 3).videos!.map((video, at) => ({ ...video, released: dates[at] }));
+  respondWith(() => ({ ...series(), videos: listed }));
   const videos = await open().load('tt7');
   const watched = { imdbId: 'tt7', season: 1, episode: 1, progress: 100, watchedAt: '2026-03-01T00:00:00Z' };
   const { nextEpisode, newEpisodeCount } = buildEpisodeAvailabilitySummary('tt7', videos, [watched]);
@@ -88,6 +94,18 @@ test.each([
     received,
   );
   expect(newEpisodeCount).toBe(0);
+});
+
+test("episodes have IMDb's numbers, as in the history, even if the add-on counts them through", async () => {
+  const { open, respondWith } = setUp();
+  const id = 'tt1000001';
+  const videos = [`${id}:1:1`, `${id}:2:1`, 'tt2000002:1:1'].map((id, at) => ({ id, season: 1, episode: at + 1 }));
+  respondWith(() => ({ ...series(), videos }));
+  expect((await open().load(id)).map(({ season, episode }) => [season, episode])).toEqual([
+    [1, 1],
+    [2, 1],
+    [1, 3],
+  ]);
 });
 
 test('a list with a future date is used, and fetched again', async () => {

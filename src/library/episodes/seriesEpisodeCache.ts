@@ -10,6 +10,9 @@ import { titleYear } from '../items/yearAndRuntimeParsing';
 import { airedEpisodeCount, seriesEndedFromStatus } from '../titles/libraryRows';
 import { peekTitleMeta } from '../titles/titleMetaCache';
 import { cardTitle, cardYearLine, firstAiredYear, yearFrom } from '../titles/titleText';
+import { hasSeasonAndEpisode } from './episodeHelpers';
+import { episodeKeyFor } from './episodeIdMapping';
+import { bySeasonAndEpisode } from './markedHistoryRows';
 
 /** Only the fields for release dates are stored, since the cache holds the lists of a whole library. */
 type EpisodeDate = Pick<AddonVideo, 'id' | 'season' | 'episode' | 'released'>;
@@ -45,15 +48,24 @@ const isReadable = (entry: SeriesEpisodeEntry | null): entry is SeriesEpisodeEnt
 /** The release date of undated episodes that count as released. Cards omit its year, since it is before 1900. */
 const LONG_AGO = '1800-01-01';
 
-/** If no episode has a date, all count as released. If some have one, those without a date are not released yet. */
-function episodeDates(videos: readonly AddonVideo[]): EpisodeDate[] {
-  const hasDays = videos.some(({ released }) => parseTime(released) !== undefined);
-  return videos.map(({ id, season, episode, episodeNumber, released }) => ({
-    id,
-    season,
-    episode: episodeNumber ?? episode,
-    released: hasDays ? released : LONG_AGO,
-  }));
+/**
+ * Numbers the episodes as in the history: by IMDb, even if the add-on shows other numbers. An episode without a date
+ * comes out with the next one that has a date. If no episode has one, all count as released.
+ */
+function episodeDates(imdbId: string, videos: readonly AddonVideo[]): EpisodeDate[] {
+  const dates = videos.map((video): EpisodeDate => {
+    const { id, episodeNumber, released } = video;
+    const key = episodeKeyFor(video, { titleImdbId: imdbId });
+    const { season, episode = episodeNumber } = key?.imdbId === imdbId ? key : video;
+    return { id, season, episode, released };
+  });
+  const hasDays = dates.some(({ released }) => parseTime(released) !== undefined);
+  let next = hasDays ? undefined : LONG_AGO;
+  for (const date of dates.filter(hasSeasonAndEpisode).sort(bySeasonAndEpisode).reverse()) {
+    if (parseTime(date.released) === undefined) date.released = next;
+    else next = date.released;
+  }
+  return dates;
 }
 
 /**
@@ -88,7 +100,7 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
   async function ask(imdbId: string): Promise<readonly EpisodeDate[]> {
     const meta = await getMetadata('series', imdbId);
     const held = readEntries().get(imdbId);
-    const videos = meta?.videos?.length ? episodeDates(meta.videos) : (held?.videos ?? []);
+    const videos = meta?.videos?.length ? episodeDates(imdbId, meta.videos) : (held?.videos ?? []);
     const { status, year, name } = meta
       ? { status: textOrUndefined(meta.status), year: titleYear(meta), name: textOrUndefined(meta.name) }
       : (held ?? {});

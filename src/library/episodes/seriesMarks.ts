@@ -1,6 +1,7 @@
 import type { HistoryItem } from '../history/historyItem';
 import { isEpisodeWatched, type WatchedIndex } from '../history/watchedIndexRules';
 import { airedEpisodes } from './episodeHelpers';
+import { isWhole } from './episodeIdMapping';
 import { bySeasonAndEpisode, type MarkedEpisode } from './markedHistoryRows';
 
 interface ListedEpisode {
@@ -43,8 +44,9 @@ export function seriesEpisodesToMark(
     );
     return (row?.progress ?? 0) > 0 || isEpisodeWatched(row, index, imdbId, season, episode);
   };
+  // The backend refuses all marks if one is for an episode such as 2.5.
   const episodes = listed.flatMap(({ season, episode, released }) =>
-    season === undefined || episode === undefined ? [] : [{ season, episode, released }],
+    isWhole(season, 0) && isWhole(episode, 0) ? [{ season, episode, released }] : [],
   );
   const chosen = episodesToMark(episodes, watched, isSeen)
     .map(({ season, episode }) => ({ season, episode }))

@@ -93,7 +93,7 @@ export function TitlePage({ route, meta, topExtra, state, images, transitionDone
                 todayYmd={todayYmd}
                 runtimeText={meta.runtime ?? null}
                 awards={meta.awards ?? null}
-                meta={{ ...meta, year: meta.year ?? meta.releaseInfo }}
+                meta={{ ...meta, year: meta.year || meta.releaseInfo }}
                 episodeSeason={title.season}
                 onPickEpisode={showEpisode}
                 style={inColumn}
