@@ -125,7 +125,10 @@ export function itemResponse(server: ServerState, userId: string, item: Item, fi
     BackdropImageTags: item.pictures.backdrop ? [tagOf(item.pictures.backdrop)!] : [],
     SeriesPrimaryImageTag: tagOf(series?.pictures.primary),
     ...(seriesBackdrop ? { ParentBackdropItemId: series?.id, ParentBackdropImageTags: [seriesBackdrop] } : {}),
-    UserData: userDataOf(server, userId, item),
+    UserData: {
+      ...userDataOf(server, userId, item),
+      ...(server.flavor === 'emby' && !has('UserDataLastPlayedDate') && { LastPlayedDate: undefined }),
+    },
   };
   if (item.film === undefined) return result;
   const seconds = secondsOf(server, item);

@@ -19,6 +19,7 @@ import {
 } from '../pages/playerPage';
 import { expectStatus, linkServer } from '../pages/serverPages';
 import { openSettings } from '../pages/settingsPage';
+import { planSample } from '../samples';
 
 test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });
 
@@ -150,7 +151,7 @@ test('Home shows what was played elsewhere, and keeps it while the server restar
   page,
   world,
 }) => {
-  const server = await cardServer(world, 'jellyfin');
+  const server = await cardServer(world, 'emby');
   await server.watch(FILM, 40);
   await enterLinked(page, world, server);
   await expect(described(page, /left$/, FILM)).toBeVisible();
@@ -169,6 +170,19 @@ test('Home shows what was played elsewhere, and keeps it while the server restar
   await button(page, 'Remove from Continue Watching').click();
   await button(page, 'Remove').click();
   await expect(described(page, /left$/, FILM)).toBeHidden();
+});
+
+test('an episode that is left at "Up Next" counts as watched on the server', async ({ page, world }) => {
+  const server = await cardServer(world, 'jellyfin');
+  // Without marked credits, the episode isn't over yet when "Up Next" appears.
+  await server.next({ path: '/MediaSegments', status: 404, times: 100 });
+  await planSample(world, { path: '/introdb', status: 404, times: 100 });
+  await enterLinked(page, world, server);
+  await playFromServer(page, 'Small Hours');
+  await pauseAt(page, 62);
+  await pressControl(page, 'Play');
+  await button(page, 'Play Now').click();
+  await expect.poll(() => server.item('Small Hours 1x1')).toMatchObject({ isPlayed: true });
 });
 
 test('a silent server delays no source of an add-on, and "none" only shows after its timeout', async ({

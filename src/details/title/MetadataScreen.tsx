@@ -42,16 +42,11 @@ function useTransitionDone(): boolean {
 }
 
 function Title({ route }: { route: MetadataRouteParams }) {
-  const { id, type } = route;
-  const [{ store, open, retry }] = useState(() =>
-    createTitleStore(id, type, {
-      catalog: catalogService,
-      loadDetailsExtra,
-      storage,
-      clock: systemClock,
-      backendOnline,
-    }),
-  );
+  const { id, type, nameOnServer } = route;
+  const [{ store, open, retry }] = useState(() => {
+    const services = { catalog: catalogService, loadDetailsExtra, storage, clock: systemClock, backendOnline };
+    return createTitleStore(id, type, services, nameOnServer);
+  });
   useEffect(() => open(), [open]);
   useKidContentGuard(id, type);
   const state = useStoreWhileVisible(store, (whole) => whole);

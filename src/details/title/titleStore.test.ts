@@ -20,12 +20,18 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-function openTitle(id: string, type: string, given: Partial<TitleStoreServices['catalog']>, info = after(0, FACTS)) {
+function openTitle(
+  id: string,
+  type: string,
+  given: Partial<TitleStoreServices['catalog']>,
+  info = after(0, FACTS),
+  nameOnServer?: string,
+) {
   const stored = new Map<string, unknown>();
   const loadDetailsExtra = vi.fn(info);
   const reached = createListeners('test');
   const tryLater = vi.fn();
-  const { store, open, retry } = createTitleStore(id, type, {
+  const services: TitleStoreServices = {
     catalog: {
       getMetadataOrThrow: async (_, asked) => ({
         id: asked,
@@ -43,7 +49,8 @@ function openTitle(id: string, type: string, given: Partial<TitleStoreServices['
     storage: { getJSON: () => null, setJSON: (key, value) => void stored.set(key, value) },
     clock: systemClock,
     backendOnline: { subscribe: reached.add, tryLater },
-  });
+  };
+  const { store, open, retry } = createTitleStore(id, type, services, nameOnServer);
   return { state: store.getState, close: open(), retry, loadDetailsExtra, stored, tryLater, comeBack: reached.emit };
 }
 
@@ -81,13 +88,15 @@ test('a channel shows with its meta, and requests neither a tracking id nor extr
   expect([resolveTrackingIdWithRetry.mock.calls, loadDetailsExtra.mock.calls]).toEqual([[], []]);
 });
 
-test("a film's default video may be the only one to name its IMDb id", async () => {
-  const behaviorHints = { defaultVideoId: ID };
-  const { state } = openTitle('tmdb:7', 'movie', {
-    getMetadataOrThrow: async (_, id) => ({ id, name: 'Name', behaviorHints }),
-  });
+test.each([
+  ["a film's default video", 'movie', { behaviorHints: { defaultVideoId: ID } }, ID],
+  ["a film's link", 'movie', { links: [{ category: 'imdb', url: `https://imdb.com/title/${ID}` }] }, ID],
+  ["a series' episodes", 'series', { videos: [{ id: `${ID}:1:1` }, { id: `${ID}:1:2` }] }, ID],
+  ['episodes of several series', 'series', { videos: [{ id: `${ID}:1:1` }, { id: 'tt2000002:1:1' }] }, null],
+])('the IMDb id of a title is found in %s', async (_, type, more, trackingId) => {
+  const { state } = openTitle('tmdb:7', type, { getMetadataOrThrow: async (_, id) => ({ id, name: 'Name', ...more }) });
   await pass(0);
-  expect(state()).toMatchObject({ trackingId: ID, lookupPending: false });
+  expect(state()).toMatchObject({ trackingId, lookupPending: false });
 });
 
 test("an anime's tracking id loads its extra info and the show's name, even if the episode map fails", async () => {
@@ -121,6 +130,12 @@ test('an unknown title and a failed load have different messages, and can be ret
     expect(state().phase).toMatchObject(phase);
     retry();
   }
+});
+
+test('a film that only a media server knows has a page', async () => {
+  const { state } = openTitle(ID, 'movie', { getMetadataOrThrow: async () => null }, undefined, 'Our holiday');
+  await pass(0);
+  expect(state()).toMatchObject({ phase: { kind: 'shown', meta: { name: 'Our holiday' } }, trackingId: ID });
 });
 
 test('a title that failed to load is retried automatically, and its message stays until then', async () => {

@@ -12,7 +12,8 @@ import { orRestartHint } from '#/core/requests/restartHint';
 import type { KeyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
-import { needsServerEpisodeMap } from '#/library/episodes/episodeIdMapping';
+import { episodeNumbersFromId, needsServerEpisodeMap } from '#/library/episodes/episodeIdMapping';
+import { cardImdbId } from '#/library/titles/cardFinished';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { DetailsExtra, DetailsExtraOutcome } from '../about/detailsExtra';
 import { DETAILS_EXTRA_RETRY_MS } from '../about/loadDetailsExtra';
@@ -74,7 +75,7 @@ export interface TitleStoreServices {
  * Loads the data of one title's page. Metadata, enrichment, similar titles and cast load in parallel. The metadata is
  * needed to find the tracking id, and the tracking id to request the extra info.
  */
-export function createTitleStore(id: string, type: string, services: TitleStoreServices) {
+export function createTitleStore(id: string, type: string, services: TitleStoreServices, nameOnServer?: string) {
   const { catalog, loadDetailsExtra, storage, clock, backendOnline } = services;
   const kind = type === 'movie' ? 'movie' : 'series';
   const timers: Unsubscribe[] = [];
@@ -146,7 +147,10 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
   }
 
   async function loadInfo(meta: AddonMeta): Promise<void> {
-    const choice = trackingIdFor(type === 'movie' ? filmIdOf(id, meta) : id, meta.imdb_id);
+    // Some catalogues name the IMDb title only in the ids of its episodes. A list of several series has no such id.
+    const [ofEpisodes, ...others] = new Set(meta.videos?.map((video) => episodeNumbersFromId(video.id)?.imdbId));
+    const known = cardImdbId(meta) ?? (others.length === 0 ? ofEpisodes : undefined);
+    const choice = trackingIdFor(type === 'movie' ? filmIdOf(id, meta) : id, known);
     const lookupPending = choice.needsLookup && isMovieOrSeriesType(type);
     set({ phase: { kind: 'waitingForExtra', meta }, trackingId: choice.imdbId, lookupPending });
     timers.push(clock.after(DETAILS_REVEAL_GRACE_MS, reveal));
@@ -162,7 +166,8 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
 
   async function loadMetadata(): Promise<void> {
     try {
-      const meta = await catalog.getMetadataOrThrow(type, id);
+      const found = await catalog.getMetadataOrThrow(type, id);
+      const meta = found ?? (nameOnServer ? { id, name: nameOnServer } : null);
       if (!meta) set({ phase: { kind: 'failed', text: t('No details were found for this title.') } });
       else if (isOpen) void loadInfo(meta);
     } catch (error) {

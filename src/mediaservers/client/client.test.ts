@@ -97,12 +97,12 @@ test('Jellyfin is searched by both titles and the year, and Emby by each id', as
     { 'GET /emby/Users/u/Items': ({ query }) => (query.get('AnyProviderIdEquals') === 'tmdb.7' ? found : {}) },
     'emby',
   );
-  expect([await jellyfin.client.lookup(title), jellyfin.requests.length]).toEqual(['it', 3]);
-  expect([await emby.client.lookup(title), emby.requests.length]).toEqual(['it', 2]);
+  expect([await jellyfin.client.lookup(title), jellyfin.requests.length]).toEqual([['it'], 3]);
+  expect([await emby.client.lookup(title), emby.requests.length]).toEqual([['it'], 2]);
 
   const failsWith = (failure: HttpFailure) =>
     setUp({ 'GET /Items': ({ query }) => (query.has('Years') ? failure : {}) }).client.lookup(title);
-  await expect(failsWith(timeout), 'a large library').resolves.toBeNull();
+  await expect(failsWith(timeout), 'a large library').resolves.toEqual([]);
   await expect(failsWith(offline()), 'the server is off').rejects.toThrow('OFFLINE');
 });
 

@@ -15,9 +15,10 @@ import { ServerSession } from './serverSession';
 import type { Query } from './serverTransport';
 
 const LIST_FIELDS = 'ProviderIds,ProductionYear,PrimaryImageAspectRatio';
+// Emby only dates the last play if it is asked for. Jellyfin always does, and ignores fields that it doesn't know.
 const RESUME_FIELDS =
-  'ProviderIds,ProductionYear,SeriesId,SeriesName,ParentIndexNumber,IndexNumber,IndexNumberEnd,RunTimeTicks,ImageTags,BackdropImageTags,SeriesPrimaryImageTag,ParentBackdropItemId,ParentBackdropImageTags,ParentThumbItemId,ParentThumbImageTag';
-const ITEM_FIELDS = 'ProviderIds,MediaSources,Overview,ProductionYear';
+  'ProviderIds,ProductionYear,SeriesId,SeriesName,ParentIndexNumber,IndexNumber,IndexNumberEnd,RunTimeTicks,ImageTags,BackdropImageTags,SeriesPrimaryImageTag,ParentBackdropItemId,ParentBackdropImageTags,ParentThumbItemId,ParentThumbImageTag,UserDataLastPlayedDate';
+const ITEM_FIELDS = 'ProviderIds,MediaSources,Overview,ProductionYear,UserDataLastPlayedDate';
 const MATCH_FIELDS = 'ProviderIds,ProductionYear';
 
 export interface ServerItemQuery {
@@ -144,8 +145,11 @@ export class ServerLibrary extends ServerSession {
     return this.url(path, { tag, maxWidth: width, quality: 90 });
   }
 
-  /** Returns the server's id of a film or series. Emby can be searched by ids, Jellyfin only by names and years. */
-  async lookup(title: ServerTitleQuery): Promise<string | null> {
+  /**
+   * Returns the server's ids of a film or series, which may be in several libraries. Emby can be searched by ids,
+   * Jellyfin only by names and years.
+   */
+  async lookup(title: ServerTitleQuery): Promise<string[]> {
     const kind = title.type === 'movie' ? 'Movie' : 'Series';
     const isJellyfin = this.flavor === 'jellyfin';
     for (const query of isJellyfin ? searchesByName(title, kind) : searchesById(title)) {
@@ -156,9 +160,9 @@ export class ServerLibrary extends ServerSession {
         throw error;
       });
       const found = matchByIds(items, kind, { ...title, yearCheck: isJellyfin });
-      if (found) return found;
+      if (found.length > 0) return found;
     }
-    return null;
+    return [];
   }
 
   async lookupEpisode(seriesId: string, season: number, episode: number): Promise<string | null> {

@@ -6,9 +6,8 @@ import { MediaServerError } from '../client/mediaServerError';
 import { mediaServerRegistry } from '../registry/mediaServerRegistry';
 import type { ServerItem } from '../rules/serverItems';
 import { subscribeServerHomeRows } from './serverHomeRows';
-import { mediaServerHomeRowIds } from './serverRowIds';
 
-test('a server that was offline at first is retried once Home is visible, and keeps its row when it goes offline again', async () => {
+test('a server that was offline at first is retried once Home is visible, and keeps its rows when it goes offline again', async () => {
   vi.useFakeTimers();
   let isOff = true;
   let asked = 0;
@@ -20,34 +19,42 @@ test('a server that was offline at first is retried once Home is visible, and ke
       return [film];
     },
     nextUp: async () => [],
+    views: async () => [{ id: 'v', name: 'Films', collectionType: 'movies' }],
+    async items() {
+      if (isOff) throw new MediaServerError('OFFLINE');
+      return { items: [film] };
+    },
   };
   vi.spyOn(mediaServerRegistry, 'clientFor').mockResolvedValue(client as unknown as MediaServerClient);
-  const { movies, shows } = mediaServerHomeRowIds('e');
   let rows: HomeRow[] = [];
-  const titles = () => rows.flatMap(({ continueItems = [] }) => continueItems.map(({ title }) => title));
+  const titles = () =>
+    rows.map(({ continueItems = [], items }) => [
+      ...continueItems.map(({ title }) => title),
+      ...items.map(({ name }) => name),
+    ]);
   let show = () => {};
   const seen = new Promise<void>((resolve) => {
     show = resolve;
   });
   const { reload, end } = subscribeServerHomeRows(
     { profileId: 'p', entries: [{ id: 'e' } as MediaServerEntry] },
-    [movies, shows],
+    [],
     (published) => {
       rows = published;
     },
     () => seen,
   );
   await vi.advanceTimersByTimeAsync(600_000);
-  expect([asked, titles()]).toEqual([1, []]);
+  expect([asked, titles()]).toEqual([1, [[]]]);
   show();
   isOff = false;
   await vi.advanceTimersByTimeAsync(0);
-  expect([asked, titles()]).toEqual([2, ['Film']]);
+  expect([asked, titles()]).toEqual([2, [['Film'], ['Film']]]);
 
   isOff = true;
   reload();
   await vi.advanceTimersByTimeAsync(0);
-  expect(titles()).toEqual(['Film']);
+  expect(titles()).toEqual([['Film'], ['Film']]);
   end();
   await vi.advanceTimersByTimeAsync(600_000);
   expect(asked).toBe(3);

@@ -36,12 +36,12 @@ async function libraryRows(
   client: MediaServerClient,
   entry: MediaServerEntry,
   hidden: readonly string[],
-  onFailure: (error: unknown) => void,
+  keepRow: (id: string) => (error: unknown) => HomeRow[],
 ) {
   const ids = mediaServerHomeRowIds(entry.id);
   const wanted = LIBRARY_ROWS.filter(({ row }) => !hidden.includes(ids[row]));
   const views = wanted.length > 0 ? await client.views() : [];
-  const rows = wanted.map(async ({ row, collectionType, itemType, type }): Promise<HomeRow[]> => {
+  const load = async ({ row, collectionType, itemType, type }: (typeof wanted)[number]): Promise<HomeRow[]> => {
     const view = views.find((one) => one.collectionType === collectionType && !entry.hiddenViews?.includes(one.id));
     if (!view) return [];
     const newest = await client.items({ parentId: view.id, types: [itemType], limit: ROW_LENGTH, newest: true });
@@ -54,12 +54,8 @@ async function libraryRows(
     // A server may have the same title twice.
     const distinct = items.filter(({ id }, index) => items.findIndex((other) => other.id === id) === index);
     return [{ id: ids[row], title: `${entry.name}: ${view.name}`, type, ...source, items: distinct }];
-  });
-  const orNone = (error: unknown) => {
-    onFailure(error);
-    return [];
   };
-  return (await Promise.all(rows.map((row) => row.catch(orNone)))).flat();
+  return (await Promise.all(wanted.map((one) => load(one).catch(keepRow(ids[one.row]))))).flat();
 }
 
 function continueRow(servers: readonly ContinueLists[]): HomeRow {
@@ -119,11 +115,12 @@ export function subscribeServerHomeRows(
         noteFailure(error);
         return earlier;
       };
+    const keepRow = (id: string) => keep(server.rows.filter((row) => row.id === id));
     const client = await clientFor(profileId, entry);
     const wantsContinue = client && !hidden.includes(SERVER_CONTINUE_ROW_ID);
     const [lists, rows] = await Promise.all([
       wantsContinue ? loadContinueLists(client, entry.id).then((one) => [one], keep(server.lists)) : [],
-      client ? libraryRows(client, entry, hidden, noteFailure).catch(keep(server.rows)) : [],
+      client ? libraryRows(client, entry, hidden, keepRow).catch(keep(server.rows)) : [],
     ]);
     if (!isCurrent()) return;
     Object.assign(server, { lists, rows, isAway });

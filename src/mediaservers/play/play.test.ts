@@ -7,7 +7,7 @@ import { MediaServerClient } from '../client/mediaServerClient';
 import { startPlayReporting } from './playReporting';
 import { createServerPlays } from './serverPlay';
 import { streamOptionsOfItem, withBudget } from './serverSources';
-import { createTitleMatching } from './titleMatching';
+import { createTitleMatching, matchOnServer } from './titleMatching';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -41,7 +41,7 @@ function startPlay() {
     await pass(ms);
     return requests
       .splice(0)
-      .map(({ path }) => path.split('/').at(-1))
+      .map(({ path, body }) => path.split('/').at(-1) + (Object(body).Failed ? '(keeps position)' : ''))
       .join(' ');
   }
   return { ...reporting, plays, after, endPage: pageEnd.emit };
@@ -62,10 +62,47 @@ test('a play in a hidden app counts as stopped only while it is paused, or when 
   const { after, endPage, end } = startPlay();
   expect(await after(10_000, { hidden: true })).toBe('Playing Progress');
   expect(await after(30_000, { paused: true })).toBe('Stopped');
-  expect(await after(0, { hidden: false })).toBe('Playing');
+  expect(await after(30_000, { hidden: false })).toBe('');
+  expect(await after(1000, { paused: false })).toBe('Playing Progress');
   endPage();
   end();
   expect(await after(30_000)).toBe('Stopped');
+});
+
+test('a pause is reported once, since the viewer may watch on elsewhere', async () => {
+  const { after, noteSeek, end } = startPlay();
+  await after(1000);
+  expect(await after(60_000, { paused: true })).toBe('Progress');
+  expect(await after(60_000)).toBe('Stopped(keeps position)');
+  noteSeek();
+  expect(await after(60_000)).toBe('Playing Progress');
+  expect(await after(60_000)).toBe('Stopped(keeps position)');
+  end();
+  expect(await after(0)).toBe('');
+});
+
+test('a film that is left paused in its credits stays watched', async () => {
+  const { after } = startPlay();
+  await after(1000, { finished: true });
+  await after(1000, { paused: true });
+  expect(await after(60_000)).toBe('Stopped(keeps position) Mark');
+});
+
+test.each([
+  ['its own position', 80, '10', 80],
+  ["the film's position, which older servers keep for all versions", 0, '10', 30],
+  ["another version's position if that was played later", 80, '09', 30],
+])('a version of a film resumes at %s', async (_, own, hour, wanted) => {
+  const at = (seconds: number, hour: string) => () => ({
+    body: {
+      Id: 'any',
+      UserData: { PlaybackPositionTicks: seconds * 1e7, LastPlayedDate: `2026-01-01T${hour}:00:00Z` },
+    },
+  });
+  const { client } = serverWith({ 'GET /Items/film': at(30, '10'), 'GET /Items/4k': at(own, hour) });
+  const plays = createServerPlays(async () => client, systemClock);
+  const ref = { entryId: 'e', itemId: 'film', mediaSourceId: '4k' } as ServerPlayRef;
+  expect(await plays.serverResumeFor(ref, undefined)).toBe(wanted);
 });
 
 test('a play that was stopped for another one sends no further reports', async () => {
@@ -135,6 +172,22 @@ test.each([
   const { client } = serverWith({ 'POST /Items/1/PlaybackInfo': () => ({ body: { MediaSources } }) });
   const { options } = await streamOptionsOfItem(client, { id: 'e', name: 'Home' } as MediaServerEntry, '1');
   expect(options[0]?.mediaServer.mayHaveCaptions).toBe(expected);
+});
+
+test("a title isn't missing from a server only because no add-on can be reached", async () => {
+  await expect(matchOnServer(serverWith({}).client, 'e', { type: 'movie', imdbId: 'tt1' })).rejects.toThrow();
+});
+
+test('an episode is found in whichever library has its season', async () => {
+  const series = ['a', 'b'].map((Id) => ({ Id, Type: 'Series', ProviderIds: { Imdb: 'tt1' } }));
+  const { client } = serverWith({
+    'GET /Items': () => ({ body: { Items: series } }),
+    'GET /Shows/a/Episodes': () => ({ body: { Items: [] } }),
+    'GET /Shows/b/Episodes': () => ({ body: { Items: [{ Id: 'it', ParentIndexNumber: 2, IndexNumber: 3 }] } }),
+  });
+  const { matchOnServer } = createTitleMatching(async () => null, Date.now);
+  const target = { type: 'series', imdbId: 'tt1', title: 'Show', season: 2, episode: 3 } as const;
+  expect(await matchOnServer(client, 'e', target)).toBe('it');
 });
 
 test('a miss is cached for a minute and a match for ten, but a failed metadata request is no miss', async () => {

@@ -2,6 +2,7 @@ import type { Clock } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { MediaServerClient, PlaybackReport } from '../client/mediaServerClient';
+import { progressEvents } from '../progressEvents';
 import type { ServerPlays } from './serverPlay';
 
 export interface PlaybackGetters {
@@ -22,10 +23,13 @@ export interface ReportingServices {
 
 const TICK_MS = 1000;
 const PROGRESS_MS = 10_000;
+/** A server ends a conversion after a minute without reports, and starts it again when the film goes on. */
+const LONG_PAUSE_MS = 60_000;
 
 /**
  * Reports a play to its server: the start, the position every ten seconds and after a pause or seek, the watched mark,
- * and the end. Also reports the play as stopped when the page closes, and while it is paused and the app is hidden.
+ * and the end. A pause is reported once, since the viewer may watch on elsewhere. The play counts as stopped when the
+ * page closes, and when it is paused for long or in a hidden app, until it goes on.
  */
 export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters, services: ReportingServices) {
   const { plays, clock } = services;
@@ -35,6 +39,9 @@ export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters,
   let hasSought = false;
   let reportedAt = 0;
   let endTick: Unsubscribe;
+
+  /** Only a pause is that long without a report. */
+  const isLongPause = () => clock.now() - reportedAt >= LONG_PAUSE_MS;
 
   /** Failures are ignored, since the next report replaces this one. */
   function send(request: (client: MediaServerClient, report: PlaybackReport) => Promise<void>): void {
@@ -48,12 +55,19 @@ export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters,
   function setRunning(runs: boolean): void {
     if (runs === isRunning || plays.serverPlayStopped(ref)) return;
     isRunning = runs;
+    // The server keeps its position if a play has failed.
+    const failed = isLongPause();
     reportedAt = clock.now();
     const keepPlayed = plays.finished.has(ref);
-    send((client, report) => (runs ? client.reportPlaying(report) : client.reportStopped(report, { keepPlayed })));
+    send((client, report) =>
+      runs ? client.reportPlaying(report) : client.reportStopped({ ...report, failed }, { keepPlayed }),
+    );
   }
 
-  const updateRunning = () => setRunning(!(services.isHidden() && getters.paused()));
+  function updateRunning(): void {
+    if (!getters.paused() || hasSought) setRunning(true);
+    else if (services.isHidden() || isLongPause()) setRunning(false);
+  }
 
   function tick(): void {
     endTick = clock.after(TICK_MS, tick);
@@ -64,7 +78,7 @@ export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters,
     }
     updateRunning();
     const paused = getters.paused();
-    const isDue = hasSought || paused !== (wasPaused ?? paused) || clock.now() - reportedAt >= PROGRESS_MS;
+    const isDue = hasSought || paused !== (wasPaused ?? paused) || (!paused && clock.now() - reportedAt >= PROGRESS_MS);
     wasPaused = paused;
     if (!isRunning || !isDue) return;
     hasSought = false;
@@ -90,6 +104,7 @@ export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters,
     end(): void {
       endTick();
       if (isRunning) plays.endServerPlay(ref, positionMs());
+      else progressEvents.emit(ref.entryId);
       for (const end of ends) end();
     },
   };

@@ -1,10 +1,11 @@
 import { type Clock, systemClock, withinBudget } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { omitNullish } from '#/core/values/records';
+import type { HistoryItem } from '#/library/history/historyItem';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { progressEvents } from '../progressEvents';
 import { clientForEntry } from '../registry/mediaServerRegistry';
-import { serverResumeSeconds } from '../rules/serverItems';
+import { parseServerDate, serverResumeSeconds } from '../rules/serverItems';
 import { preferredAudioIndex, type ServerStreamOption, serverStreamOptions } from './streamOptions';
 
 /** A conversion that renders no frame within this time counts as failed. */
@@ -114,8 +115,19 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
      * Returns the server's resume position in whole seconds, or null if this device played the item later. Waits six
      * seconds at most.
      */
-    async serverResumeFor(ref: ServerPlayRef, local: { watchedAt: string } | undefined): Promise<number | null> {
-      const asked = clientOf(ref.entryId).then((client) => client?.item(ref.itemId));
+    async serverResumeFor(ref: ServerPlayRef, local: HistoryItem | undefined): Promise<number | null> {
+      const { entryId, itemId, mediaSourceId } = ref;
+      const asked = clientOf(entryId).then(async (client) => {
+        // Jellyfin 12 keeps a position for each version of a film, in an item with the file's id.
+        const isVersion = client?.flavor === 'jellyfin' && mediaSourceId !== itemId;
+        const [film, version] = await Promise.all([
+          client?.item(itemId),
+          isVersion ? client.item(mediaSourceId).catch(() => null) : null,
+        ]);
+        // The television may have played another version since.
+        const playedAt = (item: typeof version = null) => parseServerDate(item?.UserData?.LastPlayedDate);
+        return version?.UserData?.PlaybackPositionTicks && !(playedAt(film) > playedAt(version)) ? version : film;
+      });
       return serverResumeSeconds((await withinBudget(asked, RESUME_WAIT_MS, clock))?.UserData, local);
     },
   };

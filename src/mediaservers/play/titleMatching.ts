@@ -1,5 +1,4 @@
-import type { AddonMeta } from '#/addons/addonTypes';
-import { catalogService } from '#/addons/titles/catalogService';
+import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
 import { onActiveMediaServers } from '#/core/servers/activeMediaServers';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { firstYear, serverText } from '../rules/serverItems';
@@ -16,18 +15,15 @@ export interface ServerTitleTarget {
 const FOUND_MS = 600_000;
 const MISSING_MS = 60_000;
 
-export function createTitleMatching(
-  getMetadata: (type: string, id: string) => Promise<AddonMeta | null>,
-  now: () => number,
-) {
-  const matches = new Map<string, { value: string | null; at: number }>();
+export function createTitleMatching(getMetadata: CatalogService['getMetadataOrThrow'], now: () => number) {
+  const matches = new Map<string, { ids: string[]; at: number }>();
 
-  async function cachedMatch(key: string, find: () => Promise<string | null>): Promise<string | null> {
+  async function cachedMatch(key: string, find: () => Promise<string[]>): Promise<string[]> {
     const match = matches.get(key);
-    if (match && now() - match.at <= (match.value ? FOUND_MS : MISSING_MS)) return match.value;
-    const value = await find();
-    matches.set(key, { value, at: now() });
-    return value;
+    if (match && now() - match.at <= (match.ids.length > 0 ? FOUND_MS : MISSING_MS)) return match.ids;
+    const ids = await find();
+    matches.set(key, { ids, at: now() });
+    return ids;
   }
 
   async function lookup(client: MediaServerClient, { type, imdbId, title }: ServerTitleTarget) {
@@ -52,18 +48,25 @@ export function createTitleMatching(
       const { type, imdbId, season, episode } = target;
       const key = `${entryId}|${type}|${imdbId}`;
       const findTitle = () => cachedMatch(key, () => lookup(client, target));
-      if (type === 'movie') return findTitle();
+      if (type === 'movie') return (await findTitle())[0] ?? null;
       if (season === undefined || episode === undefined) return null;
-      const seriesId = await findTitle();
-      return (
-        seriesId && cachedMatch(`${key}|${season}|${episode}`, () => client.lookupEpisode(seriesId, season, episode))
-      );
+      const series = await findTitle();
+      if (series.length === 0) return null;
+      const [match = null] = await cachedMatch(`${key}|${season}|${episode}`, async () => {
+        // Each library may have other seasons.
+        for (const id of series) {
+          const found = await client.lookupEpisode(id, season, episode);
+          if (found) return [found];
+        }
+        return [];
+      });
+      return match;
     },
     forget: () => matches.clear(),
   };
 }
 
-const matching = createTitleMatching((type, id) => catalogService.getMetadata(type, id), Date.now);
+const matching = createTitleMatching(catalogService.getMetadataOrThrow, Date.now);
 onActiveMediaServers((now, before) => {
   if (now.profileId !== before.profileId) matching.forget();
 });

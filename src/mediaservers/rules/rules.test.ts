@@ -87,14 +87,14 @@ test('a title is matched by its ids, and by its year where the id is not IMDb’
     match({ tmdbId: '7' }),
     match({ tmdbId: '7' }, false),
     match({ tvdbId: '' }),
-  ]).toEqual(['film', null, 'film', null]);
+  ]).toEqual([['film'], [], ['film'], []]);
   const double = [{ Id: 'two', ParentIndexNumber: 1, IndexNumber: 3, IndexNumberEnd: 4 }];
   expect([2, 3, 4, 5].map((episode) => matchEpisode(double, 1, episode))).toEqual([null, 'two', 'two', null]);
 });
 
 const [BEFORE, NOON, AFTER] = ['2026-01-01T10:00:00Z', '2026-01-01T12:00:00Z', '2026-01-01T14:00:00Z'] as const;
 
-test.each([
+test.each<[object, string | undefined, number | null, number?]>([
   [{}, undefined, 1234],
   [{ Played: true }, undefined, 1234],
   [{ Played: true, PlaybackPositionTicks: 0 }, undefined, null],
@@ -102,9 +102,12 @@ test.each([
   [{}, '2026-01-01T10:00:00.123Z', null],
   [{}, '2026-01-01T10:00:00.122Z', 1234],
   [{ LastPlayedDate: '2026-01-01T11:00:00+0200' }, '2026-01-01T10:00:00Z', null],
-])("the server's resume point with %o against %s is %s", (change, watchedAt, wanted) => {
+  // Only opened for a moment.
+  [{}, AFTER, 1234, 2],
+])("the server's resume point with %o against %s is %s", (change, watchedAt, wanted, currentTime = 600) => {
   const userData = { PlaybackPositionTicks: 12_345_678_900, LastPlayedDate: '2026-01-01T10:00:00.1234567', ...change };
-  expect(serverResumeSeconds(userData, watchedAt ? { watchedAt } : null)).toBe(wanted);
+  const local = watchedAt ? { imdbId: 'tt1', duration: 5400, currentTime, watchedAt } : null;
+  expect(serverResumeSeconds(userData, local)).toBe(wanted);
 });
 
 test.each<[string, ServerItem['UserData'], Partial<HistoryItem> | undefined, number]>([
@@ -113,6 +116,7 @@ test.each<[string, ServerItem['UserData'], Partial<HistoryItem> | undefined, num
   ['left on the server', { LastPlayedDate: AFTER }, {}, 900],
   ['finished on the server', { LastPlayedDate: AFTER, Played: true, PlaybackPositionTicks: 0 }, {}, 0],
   ['never seen here', {}, undefined, 900],
+  ['opened here for a moment', { LastPlayedDate: BEFORE }, { currentTime: 2 }, 900],
 ])('the resume position of an item that was last %s', (_, userData, local, seconds) => {
   const row: HistoryItem = {
     imdbId: 'tt1',

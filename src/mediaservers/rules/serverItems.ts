@@ -1,7 +1,7 @@
 import { asRecord, type Fields, recordsIn } from '#/core/values/records';
 import { parseTime } from '#/core/values/times';
 import type { HistoryItem } from '#/library/history/historyItem';
-import { resumeSecondsFor } from '#/library/history/historyProgressRules';
+import { isStartedHistoryItem, resumeSecondsFor } from '#/library/history/historyProgressRules';
 
 const TEXT_FIELDS = [
   'Name',
@@ -102,24 +102,24 @@ export interface TitleProviderIds {
 }
 
 /**
- * Returns the id of the first item of this kind with one of the title's ids. With `yearCheck`, the year must match too,
+ * Returns the ids of the items of this kind with one of the title's ids. With `yearCheck`, the year must match too,
  * except for IMDb ids.
  */
 export function matchByIds(
   items: readonly ServerItem[],
   kind: 'Movie' | 'Series',
   query: TitleProviderIds & { yearCheck: boolean },
-): string | null {
+): string[] {
   const yearFits = ({ ProductionYear }: ServerItem) =>
     !query.yearCheck || !query.year || !ProductionYear || Math.abs(ProductionYear - query.year) <= 1;
   for (const provider of PROVIDERS) {
     const wanted = query[`${provider}Id`]?.trim().toLowerCase();
-    const found = items.find(
+    const found = items.filter(
       (item) => item.Type === kind && providerId(item, provider) === wanted && (provider === 'imdb' || yearFits(item)),
     );
-    if (found) return found.Id;
+    if (found.length > 0) return found.map(({ Id }) => Id);
   }
-  return null;
+  return [];
 }
 
 /** Also finds files that contain several episodes. */
@@ -158,18 +158,19 @@ export function parseServerDate(text = ''): number {
   return Date.parse(`${time}.${fraction.padEnd(3, '0').slice(0, 3)}${hours ? `${hours}:${minutes}` : 'Z'}`);
 }
 
+/** When this device last played the item, or 0. Opening it for a moment doesn't count. */
+const playedHereAt = (local: HistoryItem | null | undefined): number =>
+  (local && isStartedHistoryItem(local) && parseTime(local.watchedAt)) || 0;
+
 /**
  * The server's resume position, or null if this device played the item later. Jellyfin 12 keeps the watched mark of a
  * film that was started again.
  */
-export function serverResumeSeconds(
-  userData: ServerUserData | undefined,
-  local?: { watchedAt: string } | null,
-): number | null {
+export function serverResumeSeconds(userData: ServerUserData | undefined, local?: HistoryItem | null): number | null {
   const ms = ticksToMs(userData?.PlaybackPositionTicks);
   const playedAt = parseServerDate(userData?.LastPlayedDate);
   if (ms <= 0 || Number.isNaN(playedAt)) return null;
-  return (parseTime(local?.watchedAt) ?? 0) >= playedAt ? null : Math.floor(ms / 1000);
+  return playedHereAt(local) >= playedAt ? null : Math.floor(ms / 1000);
 }
 
 /**
@@ -177,8 +178,9 @@ export function serverResumeSeconds(
  * continued it from another source or in the server's own player. 0 means the start.
  */
 export function newerPositionSeconds(userData: ServerUserData | undefined, local: HistoryItem | undefined): number {
-  const isServerNewer = parseServerDate(userData?.LastPlayedDate) > (parseTime(local?.watchedAt) ?? 0);
-  if (!local || isServerNewer) return ticksToMs(userData?.PlaybackPositionTicks) / 1000;
+  const playedAt = playedHereAt(local);
+  const isServerNewer = parseServerDate(userData?.LastPlayedDate) > playedAt;
+  if (playedAt === 0 || isServerNewer) return ticksToMs(userData?.PlaybackPositionTicks) / 1000;
   return resumeSecondsFor(local) ?? 0;
 }
 

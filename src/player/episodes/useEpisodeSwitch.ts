@@ -2,6 +2,7 @@ import type { AddonVideo } from '#/addons/addonTypes';
 import { omitNullish } from '#/core/values/records';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
+import { serverPlays } from '#/mediaservers/play/serverPlay';
 import { titleIdentity } from '#/sources/streamsRoute';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import type { Playback } from '../playback';
@@ -28,7 +29,10 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
   function saveAsFinished(): void {
     const { duration, error } = playback.store.getState();
     const hasError = error !== null;
-    playback.saveProgressFinal(finishedHistoryRow({ route, identity, episodes, duration, hasError, now: Date.now() }));
+    const finished = finishedHistoryRow({ route, identity, episodes, duration, hasError, now: Date.now() });
+    playback.saveProgressFinal(finished);
+    // The server would otherwise keep an episode in progress whose last minutes were skipped.
+    if (finished && source.mediaServer) serverPlays.finished.add(source.mediaServer);
   }
 
   /** Keeps the current audio and subtitles. */

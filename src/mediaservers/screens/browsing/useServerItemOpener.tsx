@@ -117,9 +117,10 @@ export function useServerItemOpener() {
     const title = Type === 'Episode' && SeriesId ? await attempt.client.seriesItem(SeriesId).catch(() => null) : item;
     const imdbId = (title && title.Type !== 'Episode' && (await resolveServerImdb(title))) || undefined;
     if (!attempt.isCurrent()) return;
-    if (imdbId && (Type === 'Movie' || Type === 'Series')) {
-      return navigation.navigate('Metadata', { id: imdbId, type: Type === 'Movie' ? 'movie' : 'series' });
+    if (imdbId && Type === 'Movie') {
+      return navigation.navigate('Metadata', { id: imdbId, type: 'movie', nameOnServer: Name });
     }
+    if (imdbId && Type === 'Series') return navigation.navigate('Metadata', { id: imdbId, type: 'series' });
     if (Type === 'Movie' || Type === 'Series' || Type === 'BoxSet') {
       const sheet = await { Movie: filmSheet, Series: seasonsSheet, BoxSet: collectionSheet }[Type](attempt, item);
       return attempt.isCurrent() ? show(sheet) : undefined;
