@@ -416,10 +416,15 @@ describe('finishing', () => {
     expect([world.library, world.saves]).toMatchObject([[], [{ currentTime: 600 }]]);
   });
 
-  const seriesOf = (status: string) =>
+  const seriesOf = (status: string, lastReleased?: string) =>
     ({
       status,
-      videos: [2, 0, 1].map((episode) => ({ id: `tt0000001:1:${episode}`, season: 1, episode })),
+      videos: [2, 0, 1].map((episode) => ({
+        id: `tt0000001:1:${episode}`,
+        season: 1,
+        episode,
+        released: episode === 2 ? lastReleased : undefined,
+      })),
     }) as AddonMeta;
   const episodeAtItsEnd = (episode: number, secondsBefore = 0.1) =>
     scriptedPlayback({ type: 'series', season: 1, episode, resumeTime: FILM_S * 0.95 - secondsBefore });
@@ -428,10 +433,12 @@ describe('finishing', () => {
     [1, 'Ended', { nextEp: 2, nextSeas: 1, isSeriesFinale: false }, ['add']],
     [2, 'Continuing', { nextEp: null, isSeriesFinale: true }, ['add']],
     [2, 'Ended', { nextEp: null, isSeriesFinale: true }, ['add', 'watched']],
-  ])('episode %d of a series that is %s', async (episode, status, row, calls) => {
+    [1, 'Canceled', { nextEp: null }, ['add'], '2999-01-01'],
+  ])('episode %d of a series that is %s', async (episode, status, row, calls, lastReleased?: string) => {
     const { world, pass } = episodeAtItsEnd(episode);
     let lookUps = 0;
-    world.series = async () => (++lookUps === 1 ? Promise.reject(new Error('no answer')) : seriesOf(status));
+    world.series = async () =>
+      ++lookUps === 1 ? Promise.reject(new Error('no answer')) : seriesOf(status, lastReleased);
     await pass(12);
     expect(lookUps).toBe(1);
     await pass(20);

@@ -1,7 +1,7 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
 import { isoTime } from '#/core/values/times';
-import { findCurrentEpisodeIndex, nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
+import { episodeAfter, findCurrentEpisodeIndex, nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
 import { MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
 import { shouldAutoMarkSeriesWatched } from '#/library/items/libraryRemoval';
 import type { EngineContext } from '../engine/engineContext';
@@ -69,7 +69,9 @@ export function createFinishedMarks(engine: EngineContext, write: PositionGuard[
       const item = { imdbId, title: title ?? series.name ?? '', poster: row.poster ?? undefined, backdrop };
       library.addToLibrary({ ...item, type: 'series', addedAt: now }, UNMIRRORED);
     }
-    if (shouldAutoMarkSeriesWatched(isSeriesFinale, series.status)) library.markItemWatched(imdbId);
+    // `isSeriesFinale` is also set if the next episode is listed, but not out yet.
+    const isLastListed = isSeriesFinale && !episodeAfter(videos, index);
+    if (shouldAutoMarkSeriesWatched(isLastListed, series.status)) library.markItemWatched(imdbId);
     return true;
   }
 
