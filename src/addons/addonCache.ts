@@ -8,6 +8,14 @@ interface Entry<Value> {
   policy: CachePolicy;
 }
 
+export interface CacheReadOptions {
+  /**
+   * Waits while a stale entry is refreshed, and returns the entry only if that fails. For callers that cache the result
+   * themselves: they would count stale data as new.
+   */
+  awaitsRefresh?: boolean;
+}
+
 export type Cacheable<Value> = { value: Value; policy: CachePolicy } | null;
 
 const ageOf = ({ at }: Entry<unknown>): number => (Date.now() - at) / 1000;
@@ -36,7 +44,11 @@ export function createAddonCache<Value>(capacity = Number.POSITIVE_INFINITY) {
 
   return {
     /** Returns null if `request` finds nothing, and throws if it fails, unless a stale entry may still be served. */
-    async get(key: string, request: () => Promise<Cacheable<Value>>): Promise<Value | null> {
+    async get(
+      key: string,
+      request: () => Promise<Cacheable<Value>>,
+      { awaitsRefresh = false }: CacheReadOptions = {},
+    ): Promise<Value | null> {
       const cached = entries.get(key);
       // An entry from the future counts as expired: the device's clock was set back, so the entry's age is unknown.
       const decision = cached && cached.at <= Date.now() ? cacheDecision(cached.policy, ageOf(cached)) : 'expired';
@@ -44,8 +56,8 @@ export function createAddonCache<Value>(capacity = Number.POSITIVE_INFINITY) {
       const loading = load(key, request);
       if (cached && decision === 'revalidate') {
         // A failed refresh is ignored, since the next call tries again.
-        loading.catch(() => {});
-        return cached.value;
+        const refreshed = loading.catch(() => null);
+        return (awaitsRefresh && (await refreshed)?.value) || cached.value;
       }
       const canServeStale = () => cached && cacheServesOnError(cached.policy, ageOf(cached));
       try {

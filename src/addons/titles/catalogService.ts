@@ -5,7 +5,7 @@ import { cinemetaClient, type PublicClient } from '#/core/requests/publicClients
 import { RequestFailure } from '#/core/requests/requestClient';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, isRecord, recordsIn } from '#/core/values/records';
-import { type Cacheable, createAddonCache } from '../addonCache';
+import { type Cacheable, type CacheReadOptions, createAddonCache } from '../addonCache';
 import { type AddonService, addonService } from '../addonService';
 import type { AddonMeta, CacheHints, CatalogItem } from '../addonTypes';
 import { type CachePolicy, cachePolicy } from '../protocol/addonProtocolHelpers';
@@ -143,11 +143,12 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
   }
 
   const keyOf = (type: string, id: string) => `${type}:${id}`;
-  const metaFor = (type: string, id: string) => metas.get(keyOf(type, id), () => loadMeta(type, id));
+  const metaFor = (type: string, id: string, options?: CacheReadOptions) =>
+    metas.get(keyOf(type, id), () => loadMeta(type, id), options);
 
   /** Returns null if no add-on has the title, and on a kid's profile if it isn't for kids. */
-  async function getMetadataOrThrow(type: string, id: string): Promise<AddonMeta | null> {
-    const meta = await metaFor(type, id);
+  async function getMetadataOrThrow(type: string, id: string, options?: CacheReadOptions): Promise<AddonMeta | null> {
+    const meta = await metaFor(type, id, options);
     return meta && profiles.getActiveProfileIsKid() && !isKidSafeMeta(meta) ? null : meta;
   }
 

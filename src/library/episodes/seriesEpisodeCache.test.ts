@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
+import { type CatalogService, createCatalogService } from '#/addons/titles/catalogService';
 import { createStorage, storage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
@@ -8,6 +9,8 @@ import { firstAiredYear } from '../titles/titleText';
 import { buildEpisodeAvailabilitySummary } from './episodeAvailability';
 import { createSeriesEpisodeCache, getCachedSeriesFacts } from './seriesEpisodeCache';
 import { followedSeriesIds } from './useEpisodeSignals';
+
+afterEach(() => void vi.useRealTimers());
 
 const MINUTE = 60_000;
 const series = (...episodes: number[]): AddonMeta => ({
@@ -23,14 +26,15 @@ function setUp() {
   let asked = 0;
   let sources = 'one';
   let respond: () => AddonMeta | null = () => null;
-  const getMetadata = async () => {
+  const respondAndCount = async () => {
     asked += 1;
     return respond();
   };
   return {
     pass,
     storage,
-    open: () => createSeriesEpisodeCache({ storage, clock, getMetadata, getMetadataSources: () => sources }),
+    open: (getMetadata: CatalogService['getMetadataOrThrow'] = respondAndCount) =>
+      createSeriesEpisodeCache({ storage, clock, getMetadata, getMetadataSources: () => sources }),
     changeAddons() {
       sources = 'another';
     },
@@ -63,6 +67,26 @@ test('a list is fetched once in half an hour, kept when the next request fails, 
   expect(open().peek('tt7')?.videos).toHaveLength(2);
   await pass(2 * 24 * 60 * MINUTE);
   expect(open().peek('tt7')).toBeUndefined();
+});
+
+test('a list that is stale in the metadata cache is refreshed before it is used', async () => {
+  const { pass, open } = setUp();
+  let listed = series(1);
+  const { getMetadataOrThrow } = createCatalogService({
+    addons: {
+      resolveMeta: async () => listed,
+      metaCacheHints: () => ({ staleRevalidate: 86_400 }),
+      getInstalledAddons: () => [],
+    },
+    profiles: { getActiveProfileIsKid: () => false },
+  } as never);
+  const cache = open(getMetadataOrThrow);
+  vi.useFakeTimers({ toFake: ['Date'] });
+  expect(await cache.load('tt7')).toHaveLength(1);
+  listed = series(1, 2);
+  await pass(60 * MINUTE);
+  vi.setSystemTime(Date.now() + 60 * MINUTE);
+  expect(await cache.load('tt7')).toHaveLength(2);
 });
 
 test('the list of a downloaded series is written at once, even if it was loaded just before', async () => {
