@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { formatPlayerTime, parseReleaseDate } from './times';
+import { formatPlayerTime, isoTime, parseReleaseDate, releaseTime } from './times';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -26,4 +26,13 @@ test.each([
 ])('in %s the release %s is on %s', (zone, released, day) => {
   vi.stubEnv('TZ', zone);
   expect(parseReleaseDate(released)?.day).toBe(day);
+});
+
+test.each([
+  ['America/Los_Angeles', '2025-03-10T00:00:00.000Z', '2025-03-10T07:00:00.000Z'],
+  ['America/Los_Angeles', '2025-03-10T01:00:00Z', '2025-03-10T01:00:00.000Z'],
+  ['Pacific/Auckland', '2025-03-10', '2025-03-10T00:00:00.000Z'],
+])('in %s the release %s is out from %s', (zone, released, time) => {
+  vi.stubEnv('TZ', zone);
+  expect(isoTime(releaseTime(released)!)).toBe(time);
 });

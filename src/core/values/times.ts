@@ -50,6 +50,17 @@ export function parseReleaseDate(released: unknown): { day: string; timeMs: numb
 export const dayOfRelease = (released: unknown, at: number): string =>
   parseReleaseDate(released)?.day ?? localDayKey(new Date(at));
 
+/**
+ * From when a release is out, in epoch milliseconds. A date without a time is out when that local day begins, but not
+ * before midnight UTC. Undefined if `released` is invalid.
+ */
+export function releaseTime(released: unknown): number | undefined {
+  const at = parseTime(released);
+  const release = parseReleaseDate(released);
+  if (at === undefined || release?.timeMs !== null) return at;
+  return Math.max(at, Date.parse(`${release.day}T00:00`));
+}
+
 export function msUntilNextLocalMidnight(now: Date): number {
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
   return Math.max(1000, midnight.getTime() - now.getTime());

@@ -7,7 +7,7 @@ import { useSettings } from '#/core/settings/SettingsProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { parseNumber } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
-import { airedEpisodes, episodeDisplayTitle } from '#/library/episodes/episodeHelpers';
+import { airedEpisodes, episodeDisplayTitle, hasAired } from '#/library/episodes/episodeHelpers';
 import { haptic } from '#/platform/input/haptics';
 import { ListChunk, onScrollEnd, scrollViewTo } from '#/platform/views/scrolling';
 import { useRootNavigation } from '#/ui/navigation/routes';
@@ -21,7 +21,6 @@ import {
   episodeRatingLabel,
   episodeRuntimeLabel,
   isSpoiler,
-  isUnaired,
   NO_SEASON,
   orderSeasons,
   seasonLabel,
@@ -100,7 +99,7 @@ function rowInfo(
     runtime: episodeRuntimeLabel(info?.runtime),
     rating: episodeRatingLabel(info?.rating, info?.votes),
     date: episodeDateLabel(released, now),
-    unaired: isUnaired(released, now),
+    unaired: !hasAired({ released }, now),
     scheduled: isScheduledVideo(metaProtocol(meta).hasScheduledVideos, video.released, now),
   };
 }

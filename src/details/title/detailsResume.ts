@@ -1,6 +1,7 @@
 import type { AddonMeta } from '#/addons/addonTypes';
 import { formatPlayerTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
+import { hasAired } from '#/library/episodes/episodeHelpers';
 import type { HistoryItem } from '#/library/history/historyItem';
 import {
   isMovieRewatchResume,
@@ -8,7 +9,7 @@ import {
   WATCHED_PROGRESS_PERCENT,
 } from '#/library/history/historyProgressRules';
 import { isWatchedRow } from '#/library/history/watchedRule';
-import { episodeDateLabel, isUnaired } from '../episodes/episodeLabels';
+import { episodeDateLabel } from '../episodes/episodeLabels';
 
 function isResumable(row: HistoryItem): boolean {
   if (isWatchedRow(row)) return isMovieRewatchResume(row);
@@ -50,5 +51,5 @@ export function playButtonLabel(
 export function unreleasedLabel({ released }: Pick<AddonMeta, 'released'>, now: number): string {
   const date = episodeDateLabel(released, now);
   if (!date) return t('Not out yet');
-  return isUnaired(released, now) ? t('Coming {date}', { date }) : t('Nothing to play');
+  return hasAired({ released }, now) ? t('Nothing to play') : t('Coming {date}', { date });
 }

@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AddonVideo } from '#/addons/addonTypes';
 import type { HistoryItem } from '../history/historyItem';
+import { airedEpisodeCount } from '../titles/libraryRows';
 import { buildEpisodeAvailabilitySummary, type EpisodeSignal, episodeSignal } from './episodeAvailability';
+import { airedEpisodes } from './episodeHelpers';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -107,6 +109,21 @@ test.each([
   const now = new Date(2026, 2, 10, 12);
   const summary = buildEpisodeAvailabilitySummary('tt7', [{ ...out(1, 9, 0), released }], [], { now });
   expect(episodeSignal(summary, now)).toMatchObject(label ? { kind: 'upcoming', label } : { kind: 'none' });
+});
+
+test('west of Greenwich, an episode dated without a time is not out on the evening before', () => {
+  vi.stubEnv('TZ', 'America/Los_Angeles');
+  const now = onDay(0, 20);
+  const videos = [3, 8, 9].map((episode) => ({
+    id: `${episode}`,
+    season: 1,
+    episode,
+    released: episode === 9 ? '2026-03-11T00:00:00.000Z' : '2025-01-01',
+  }));
+  const summary = buildEpisodeAvailabilitySummary('tt7', videos, [seen(1, 8, -7)], { now });
+  expect(summary.nextEpisode).toBeUndefined();
+  expect(episodeSignal(summary, now)).toMatchObject({ kind: 'upcoming', label: 'Tomorrow' });
+  expect([airedEpisodes(videos, now.getTime()).length, airedEpisodeCount(videos, now)]).toEqual([2, 2]);
 });
 
 test('west of Greenwich, an episode dated without a time is new if the previous one was watched that day', () => {

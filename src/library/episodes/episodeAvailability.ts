@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { parseNumber } from '#/core/values/numbers';
-import { dayOfRelease, localDayKey, parseTime } from '#/core/values/times';
+import { dayOfRelease, localDayKey, parseTime, releaseTime } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
@@ -70,7 +70,7 @@ function datedEpisodes(videos: readonly AddonVideo[]): DatedEpisode[] {
   const list: DatedEpisode[] = [];
   for (const video of videos) {
     const episode = episodeNumberOf(video);
-    const releasedAt = parseTime(video.released);
+    const releasedAt = releaseTime(video.released);
     if (episode === undefined || releasedAt === undefined) continue;
     const season = parseNumber(video.season);
     const position = season === undefined ? Number.MAX_SAFE_INTEGER : season * SEASON + episode;

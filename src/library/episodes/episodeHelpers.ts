@@ -1,5 +1,5 @@
 import type { AddonVideo } from '#/addons/addonTypes';
-import { parseTime } from '#/core/values/times';
+import { parseTime, releaseTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { isAnimeCatalogId } from './animeRefs';
 import { type EpisodeContext, type EpisodeKey, episodeKeyFor } from './episodeIdMapping';
@@ -49,7 +49,7 @@ export function findCurrentEpisodeIndex(
 
 /** An episode without a valid date counts as released. */
 export const hasAired = (video: { released?: unknown } | null | undefined, now = Date.now()): boolean =>
-  (parseTime(video?.released) ?? now) <= now;
+  (releaseTime(video?.released) ?? now) <= now;
 
 interface ListedEpisode {
   season: number;
