@@ -89,6 +89,12 @@ test('the next episode comes after the last one watched, never one that was skip
   expect(summaryOf(videos, [seen(1, 8, -9), seen(1, 10, -9)]).nextEpisode).toBeUndefined();
 });
 
+test('dates that a wrong clock has set in the future do not hide a new episode', () => {
+  const videos = [...old, out(1, 9, -3)];
+  expect(summaryOf(videos, [seen(1, 8, 365)]).newEpisodeCount).toBe(1);
+  expect(summaryOf(videos, [], onDay(365).toISOString()).newEpisodeCount).toBe(1);
+});
+
 test('a saved series that was never watched starts with its first episode, and counts those released since', () => {
   const videos = [...old, out(3, 1, -1), out(3, 4, 0, 8)];
   const summary = summaryOf(videos, [], onDay(-1, 20).toISOString());

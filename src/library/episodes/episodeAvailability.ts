@@ -82,9 +82,17 @@ function datedEpisodes(videos: readonly AddonVideo[]): DatedEpisode[] {
   return list;
 }
 
-/** The time from which episodes count as new: when the series was last watched or, if it never was, saved. */
-const anchorFor = (rows: readonly HistoryItem[], libraryAddedAt?: string): number | undefined =>
-  Math.max(0, ...rows.map(({ watchedAt }) => parseTime(watchedAt) ?? 0)) || parseTime(libraryAddedAt);
+/**
+ * The time from which episodes count as new: when the series was last watched or, if it never was, saved. A time in the
+ * future comes from a wrong clock. It counts as a month ago, so that recent episodes are new.
+ */
+function anchorFor(rows: readonly HistoryItem[], now: number, libraryAddedAt?: string): number | undefined {
+  const timeOf = (text: unknown) => {
+    const at = parseTime(text);
+    return at !== undefined && at > now ? now - RECENT_DAYS * DAY_MS : at;
+  };
+  return Math.max(0, ...rows.map(({ watchedAt }) => timeOf(watchedAt) ?? 0)) || timeOf(libraryAddedAt);
+}
 
 const numberedLists = new WeakMap<readonly AddonVideo[], ReadonlySet<number>>();
 
@@ -153,7 +161,7 @@ export function buildEpisodeAvailabilitySummary(
     ({ season, releasedAt, position }) =>
       season > 0 && releasedAt <= at && position > lastWatched && !watched.has(position),
   );
-  const anchor = anchorFor(rows, libraryAddedAt);
+  const anchor = anchorFor(rows, at, libraryAddedAt);
   const anchorDay = anchor === undefined ? Number.POSITIVE_INFINITY : dayAt(localDayKey(new Date(anchor)));
   const fresh = unwatched.filter(({ day }) => day >= anchorDay);
   const first = fresh[0];
