@@ -178,6 +178,8 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
 
   return {
     arrive,
+    /** For someone who needs no page. */
+    createAccount: async () => (await backend).client.createAccount(),
     async restartBackend() {
       await stop((await backend).child);
       backend = startBackend();

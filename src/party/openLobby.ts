@@ -1,6 +1,6 @@
 import { StackActions } from '@react-navigation/native';
 import { createListeners } from '#/platform/subscription';
-import { navigateFromAnywhere, navigationRef } from '#/ui/navigation/navigationRef';
+import { navigationRef } from '#/ui/navigation/navigationRef';
 import { closeTopOverlay } from '#/ui/overlay/overlayStack';
 
 const opening = createListeners<[]>('Lobby');
@@ -18,5 +18,6 @@ export function openLobby(): void {
   const routes = (navigationRef.isReady() && navigationRef.getRootState()?.routes) || [];
   const kept = routes.findLastIndex(({ name }) => name !== 'Player' && name !== 'Streams') + 1;
   if (kept < routes.length) navigationRef.dispatch(StackActions.pop(routes.length - kept));
-  navigateFromAnywhere('WatchPartyLobby');
+  // Returns to a lobby that is already open, since two of them would both choose sources for the room.
+  if (navigationRef.isReady()) navigationRef.navigate('WatchPartyLobby', undefined, { pop: true });
 }

@@ -90,6 +90,14 @@ test('two people become friends by code, find each other’s party, and watch th
   await button(ben, 'Ready').dblclick();
   await expect(shown(anna, 'Everyone is ready.')).toBeVisible();
   await expect(button(ben, 'Not ready')).toBeVisible();
+  // A visit to Friends changes neither the source nor who is ready.
+  const cleo = await people.createAccount();
+  await cleo.request('POST', '/friends/request', { username: 'ben' });
+  await shown(ben, `${cleo.user.username} sent you a friend request`).click();
+  await button(ben, 'Go back').click();
+  await expect(sourceRow(ben, 'Second')).toContainText('Ready');
+  await expect(button(ben, 'Not ready')).toBeVisible();
+  await expect(shown(anna, 'Everyone is ready.')).toBeVisible();
   const requests = [anna, ben].map((page) => page.waitForRequest(/second/, TIMEOUT));
   await button(anna, 'Start party').click();
   await Promise.all(requests);

@@ -98,14 +98,17 @@ export function useLobby() {
   const settings = useSettingsStore();
   const { showDialog } = useDialog();
   const isInParty = useWatchParty((room) => room.isInParty);
-  const roomMedia = useWatchParty((room) => (room.screen === 'lobby' ? room.media : null));
+  const screen = useWatchParty((room) => room.screen);
+  // Stays set while another screen covers the lobby. Otherwise, the search would start again on return, which loses the
+  // chosen source.
+  const roomMedia = useWatchParty((room) => (room.screen === 'film' ? null : room.media));
   const media = useKidCheck(roomMedia) === 'allowed' ? roomMedia : null;
   const sources = useLobbySources(media);
   const isLeaving = useRef(false);
   useEffect(() => {
     if (isFocused && !isLeaving.current) party.getState().setScreen('lobby');
   }, [party, isFocused]);
-  useLobbyActivity(media);
+  useLobbyActivity(screen === 'lobby' ? media : null);
 
   function handOver(): void {
     const room = party.getState();
