@@ -10,7 +10,8 @@ const words = (longest: number) =>
 const Id = v.pipe(v.string(), v.nonEmpty(), v.maxLength(300));
 const Title = v.nullish(words(200), '');
 const Kind = v.pipe(v.string(), v.maxLength(30));
-const Ordinal = v.pipe(v.number(), v.safeInteger(), v.minValue(0));
+/** Of a season or an episode. Add-ons may send any number, such as 2.5 for a special between two episodes. */
+const Ordinal = v.pipe(v.number(), v.finite());
 const Seconds = v.pipe(v.number(), v.minValue(0), v.maxValue(7 * 24 * 3600));
 /** Other users' devices load this image, so it must be a web address. */
 const Poster = v.fallback(v.optional(v.pipe(v.string(), v.maxLength(2000), v.regex(/^https?:\/\//i))), undefined);

@@ -374,6 +374,20 @@ test('an invite to a party that ends while the friend is offline is gone when th
   expect(phone.state().pendingInvites).toEqual([]);
 });
 
+test('a party can start with any episode, and guests follow the host to any other', async () => {
+  const { pass, arrive, answered } = createSimulatedParty();
+  const [host, guest] = [arrive('anna'), arrive('ben')];
+  await pass(3000);
+  const special = (episode: number) => ({ ...FILM, type: 'series', season: 0, episode });
+  await answered(guest.state().joinRoom((await answered(host.state().createRoom(special(1.5))))!));
+  host.state().emitMediaChange(special(2.5), 0);
+  await pass(1000);
+  expect(guest.state().media).toMatchObject({ season: 0, episode: 2.5 });
+  const players = [host.openPlayer(), guest.openPlayer()];
+  await pass(10_000);
+  for (const { film } of players) expect(film.position).toBeGreaterThan(3);
+});
+
 test("info about the host's file is merged, survives a lost connection, and is dropped with the file", async () => {
   const { pass, host, guest } = await lobby();
   host.state().emitSourceUpdate({});
