@@ -117,6 +117,8 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
       if (seatedAt.get(userId) !== code) leaveSeat(userId, from);
       seatedAt.set(userId, code);
       room?.catchUp(from);
+      // The user's other devices may still show the invite.
+      if (room) withdrawInvite(room, userId);
     } else knockingAt.set(userId, code);
   }
 
@@ -317,6 +319,7 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
       const seat = seatOf(userId);
       if (seat && (seat.member.connection === null || !isElsewhere(connection))) {
         seat.room.invited.add(userId);
+        seat.room.uninvited.delete(userId);
         connection.emit('friend:invite_received', { ...inviteFrom(seat), fromUsername: '' });
       }
       return {

@@ -188,7 +188,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     admission,
     /** Everyone who was ever invited. They are told when the room closes, or later if they are offline then. */
     invited: new Set<string>(),
-    /** Invited users whose invite was withdrawn while the room stays open. */
+    /** Invited users whose invite was accepted or withdrawn while the room stays open. */
     uninvited: new Set<string>(),
     size: () => members.size,
     member: (userId: string) => members.get(userId),

@@ -374,6 +374,30 @@ test('an invite to a party that ends while the friend is offline is gone when th
   expect(phone.state().pendingInvites).toEqual([]);
 });
 
+test('an invite that is accepted on one device disappears from the others, and an invite to return stays', async () => {
+  const { pass, arrive, answered, host, code } = await lobby();
+  const [phone, tablet, laptop] = [arrive('cleo'), arrive('cleo'), arrive('cleo')];
+  const invites = () => [phone, tablet, laptop].map(({ state }) => state().pendingInvites.length);
+  await answered(host.state().inviteFriend('cleo', code, 'Film'));
+  expect(invites()).toEqual([1, 1, 1]);
+  laptop.setNetwork(false);
+  await answered(phone.state().acceptInvite(code));
+  expect(invites()).toEqual([0, 0, 1]);
+  laptop.setNetwork(true);
+  await pass(5000);
+  expect(invites()).toEqual([0, 0, 0]);
+
+  phone.setNetwork(false);
+  const reloaded = arrive('cleo');
+  // The seat is given up after a minute.
+  await pass(70_000);
+  reloaded.setNetwork(false);
+  reloaded.setNetwork(true);
+  await pass(5000);
+  expect(host.state().participants).toHaveLength(2);
+  expect(reloaded.state().pendingInvites).toMatchObject([{ roomCode: code, fromUsername: '' }]);
+});
+
 test('a party can start with any episode, and guests follow the host to any other', async () => {
   const { pass, arrive, answered } = createSimulatedParty();
   const [host, guest] = [arrive('anna'), arrive('ben')];
