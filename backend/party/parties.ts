@@ -141,6 +141,8 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
     if (error) return refuse('thisFriendCannotJoinThisParty');
     if (!presence.isOnline(targetUserId)) return refuse('thisFriendIsNotOnlineRight');
     if (member.isHost) room.admission.admit(targetUserId);
+    // Apps ignore an invite to a room while they show an earlier one, which may name the previous film.
+    withdrawInvite(room, targetUserId);
     room.invited.add(targetUserId);
     room.uninvited.delete(targetUserId);
     presence.to(targetUserId)('friend:invite_received', inviteFrom({ room, member }));

@@ -346,14 +346,16 @@ test('parallel joins of a room share one request, and a failure has a message', 
   await unheard;
 });
 
-test('an invite arrives once and disappears with its party; an offline friend has no activity', async () => {
+test('the newest invite to a party replaces the others and disappears with it; an offline friend has no activity', async () => {
   const { pass, arrive, answered, host, code } = await lobby();
   const cleo = arrive('cleo');
   host.state().broadcastActivity({ imdbId: 'tt1', mediaType: 'movie', title: 'Film' });
-  for (const _ of [1, 2]) {
-    expect(await answered(host.state().inviteFriend('cleo', code, 'Film'))).toMatchObject({ kind: 'sent' });
+  for (const title of ['Film', 'Sequel']) {
+    host.state().emitMediaChange({ ...FILM, title }, 0);
+    expect(await answered(host.state().inviteFriend('cleo', code, title))).toMatchObject({ kind: 'sent' });
   }
-  expect(cleo.state().pendingInvites).toMatchObject([{ roomCode: code, fromUsername: 'anna', season: null }]);
+  const invite = { roomCode: code, fromUsername: 'anna', mediaTitle: 'Sequel', season: null };
+  expect(cleo.state().pendingInvites).toMatchObject([invite]);
   expect(cleo.state().friendActivities.get('anna')).toHaveLength(1);
   host.setNetwork(false);
   await pass(601_000);
