@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
 import { createSimulatedTime } from '../../tests/simulation/simulatedTime';
 import { decodeFriendsSnapshot, mergeFriendsSnapshot } from './friendsCache/friendsCacheCodec';
 import type { WireChatMessage } from './partyProtocol';
@@ -172,23 +173,17 @@ test.each<[Partial<LobbyActionState>, string, boolean, string]>([
   expect(action).toMatchObject({ label, enabled, note });
 });
 
-test.each([
-  ['https://a.test/films/manifest.json', 'https://a.test/films/1.jpg', 'kept'],
-  ['https://a.test/key=12345/manifest.json', 'https://a.test/key=12345/films/1.jpg', 'replaced'],
-  ['https://a.test/%7B%22key%22%3A%2212345%22%7D/manifest.json', 'https://a.test/{"key":"12345"}/1.jpg', 'replaced'],
-  ['https://a.test/manifest.json?key=12345', 'https://pictures.test/1.jpg?size=1&key=12345', 'replaced'],
-  ['https://a.test/posters=1|key=12345678/manifest.json', 'https://pictures.test/12345678/1.jpg', 'replaced'],
-  ['https://me:password@a.test/manifest.json', 'https://me:password@a.test/1.jpg', 'replaced'],
-  ['https://a.test/manifest.json', 'https://a.test/long-names/manifest.json/1.jpg', 'kept'],
-  ['https://a.test/key=12345/manifest.json', '/posters/1.jpg', 'kept'],
-])('with the add-on %s, the poster %s is %s for others', (link, poster, outcome) => {
-  const shown = shareablePoster({ imdbId: 'own:1', poster }, ['https://b.test', link]);
-  expect(shown).toBe(outcome === 'kept' ? poster : undefined);
-});
+const PUBLIC_POSTER = 'https://image.tmdb.org/t/p/w500/1.jpg';
 
-test('others get a public poster, if there is one', () => {
-  const shared = (poster: string) => shareablePoster({ imdbId: 'tt0000001', poster }, []);
-  expect(shared('https://pictures.test/key/1.jpg')).toContain('/tt0000001/');
-  const ofPublicService = 'https://image.tmdb.org/t/p/w500/1.jpg';
-  expect(shared(ofPublicService)).toBe(ofPublicService);
+test.each([
+  ['a public service', 'own:1', PUBLIC_POSTER, PUBLIC_POSTER],
+  ['any other host, which may need a key', 'own:1', 'https://posters.test/12345678/1.jpg', undefined],
+  [
+    'any other host, for a film with an IMDb id',
+    'tt0000001',
+    'https://posters.test/1.jpg',
+    metahubPosterUrl('tt0000001'),
+  ],
+])('friends and party members get a public poster or none: one from %s', (_, imdbId, poster, shared) => {
+  expect(shareablePoster({ imdbId, poster })).toBe(shared);
 });

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
-import { ADDON_WITH_KEY, createSimulatedParty } from '../../tests/simulation/simulatedParty';
+import { createSimulatedParty } from '../../tests/simulation/simulatedParty';
 import { unreadCount } from './state/partyChat';
 
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
@@ -559,7 +559,7 @@ test('friends see the activity of the newest screen, even if the previous one cl
 test('friends, guests and invites never receive the key in a poster URL, which the host keeps', async () => {
   const { pass, arrive, answered, host, guest } = await lobby();
   const cleo = arrive('cleo');
-  const title = { imdbId: 'tt0000001', title: 'Film', poster: `${ADDON_WITH_KEY}/posters/1.jpg` };
+  const title = { imdbId: 'tt0000001', title: 'Film', poster: 'https://posters.test/a-key-of-my-own/1.jpg' };
   host.state().broadcastActivity({ ...title, mediaType: 'movie' });
   host.state().emitMediaChange({ ...title, type: 'movie' }, 0);
   await pass(1000);

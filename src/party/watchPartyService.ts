@@ -1,4 +1,3 @@
-import { addonService } from '#/addons/addonService';
 import { monotonicNow, systemClock } from '#/core/clock';
 import { API_BASE_URL } from '#/core/constants';
 import { reportOperationFailure } from '#/core/reports/telemetry';
@@ -13,11 +12,7 @@ export const watchPartyService = createWatchPartyService({
   monotonicNow,
   api: apiClient,
   getAccessToken,
-  shareablePoster: (title) =>
-    shareablePoster(
-      title,
-      addonService.getInstalledAddons().map(({ manifestUrl }) => manifestUrl),
-    ),
+  shareablePoster,
   createSocket: (handlers) => createPartySocket(API_BASE_URL, handlers),
   reportConnectFailure: (code, context) =>
     reportOperationFailure('api', 'socket_connect', { type: 'failed', code }, context),

@@ -23,9 +23,6 @@ const STEP_MS = 10;
 const REPORT_MS = 250;
 const DURATION = 5400;
 
-/** The add-on that everyone has, with a private key in its URL. */
-export const ADDON_WITH_KEY = 'https://addon.test/a-key-of-my-own';
-
 export interface PartyDeviceOptions {
   engine?: EngineName;
   /** Network delay in each direction, to which up to `jitterMs` is added. */
@@ -212,7 +209,7 @@ export function createSimulatedParty(seed = 1) {
       api: { post, get } as unknown as ApiClient,
       getAccessToken: () => token,
       reportConnectFailure() {},
-      shareablePoster: (title) => shareablePoster(title, [`${ADDON_WITH_KEY}/manifest.json`]),
+      shareablePoster,
       createSocket(handlers) {
         const made = createSocket(handlers, options, network, sessionId);
         drop = made.drop;

@@ -93,7 +93,7 @@ function knownPoster(address: string): KnownPoster | undefined {
   return file ? { address: `${TMDB_IMAGE_BASE_URL}/t/p/w500/${file}` } : undefined;
 }
 
-export const isPublicPoster = (address: string): boolean => knownPoster(address) !== undefined;
+export const isPublicPoster = (address: string): boolean => knownPoster(addressOf(address) ?? '') !== undefined;
 
 interface PosterInfo {
   poster?: unknown;
