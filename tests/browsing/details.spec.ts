@@ -296,6 +296,22 @@ test('titles unknown to the backend have a complete page without empty sections'
   await expect(picture).toHaveCSS('filter', 'none');
 });
 
+test("Home and a film's page show another picture if the backend hangs and the add-on's picture is gone", async ({
+  page,
+  world,
+}) => {
+  const film = { ...FILM, background: `${world.samples}/gone.jpg` };
+  await listOnHome(world, film);
+  await giveMeta(world, film);
+  await backendClient(world.backend).planResponse({ path: '/metadata*', delayMs: 60_000, times: 100 });
+  await enterAsGuest(page);
+  const picture = page.locator(`img[data-shown][src*="/background/large/${FILM.id}/"]`).filter({ visible: true });
+  await expect(picture).toHaveCount(1);
+  await open(page, film);
+  await expect(playButton(page)).toBeVisible();
+  await expect(picture).toHaveCount(1);
+});
+
 test('if no add-on responds the page says so, and shows the title once they are back', async ({ page, world }) => {
   const title = { ...FILM, id: 'tt9910002' };
   await listOnHome(world, title);

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { getBackgroundUrl, getImdbId, getLogoUrl } from '#/cards/artwork/imageAddresses';
+import { getImdbId, getLogoUrl } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { BADGE, BadgePlate } from '#/cards/badges/BadgePlate';
 import { RatingCluster } from '#/cards/badges/RatingCluster';
@@ -14,7 +14,7 @@ import { heroFrameStyle } from '#/ui/layout/heroFrameStyle';
 import { mix, withAlpha } from '#/ui/theme/colors';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { EnrichEntry } from './hero/enrichCache';
-import { heroBackdrop } from './hero/heroArt';
+import { heroBackgrounds } from './hero/heroArt';
 
 export function compactHeroHeight(width: number, height: number): number {
   return Math.round(width > height ? Math.min(0.54 * height, 460) : Math.min(0.42 * height, 440));
@@ -44,12 +44,14 @@ export function CompactHero(props: CompactHeroProps) {
   const [logo, setLogo] = useState({ id: item.id, uri: logoOf(item, enrich), failed: false });
   if (logo.id !== item.id) setLogo({ id: item.id, uri: logoOf(item, enrich), failed: false });
   const genres = item.genres?.slice(0, 2).join(' • ');
+  const [background, ...otherBackgrounds] = heroBackgrounds(item);
 
   return (
     <View style={[styles.hero, { height }]}>
       <View style={styles.frame}>
         <NimboImage
-          uri={heroBackdrop(getBackgroundUrl(item))}
+          uri={background}
+          fallbackUri={otherBackgrounds}
           recyclingKey={item.id}
           priority="high"
           placeholder={false}

@@ -14,10 +14,11 @@ type PassedOn = Pick<
 
 interface NimboImageProps extends PassedOn {
   uri?: string | null;
-  fallbackUri?: string | null;
+  /** The URLs to try if `uri` fails, best first. */
+  fallbackUri?: string | readonly string[] | null;
   style?: StyleProp<ViewStyle>;
   onError?: () => void;
-  /** Called when both URLs have failed. Pass a stable function: a new one would be called again. */
+  /** Called when all URLs have failed. Pass a stable function: a new one would be called again. */
   onFailed?: () => void;
   /** Whether to fill the view with the card colour if there is no URL. */
   placeholder?: boolean;
@@ -28,23 +29,22 @@ interface NimboImageProps extends PassedOn {
 }
 
 interface Shown {
-  uri: string | undefined;
-  fallbackUri: string | undefined;
+  /** All URLs of the image, joined. */
+  key: string;
   address: string | undefined;
   failed: boolean;
   /** Once shown, the label stays until an image covers it, so that it doesn't flicker with every retry. */
   label: 'none' | 'seen' | 'covered';
 }
 
-const start = (uri: string | undefined, fallbackUri: string | undefined): Shown => ({
-  uri,
-  fallbackUri,
-  address: uri ?? fallbackUri,
+const start = (key: string, address: string | undefined): Shown => ({
+  key,
+  address,
   failed: false,
-  label: uri || fallbackUri ? 'none' : 'seen',
+  label: address ? 'none' : 'seen',
 });
 
-/** Loads `uri`, or `fallbackUri` if that fails. Retries both later if neither loads. */
+/** Loads `uri`, or `fallbackUri` if that fails. Retries all URLs later if none loads. */
 export function NimboImage({
   uri,
   fallbackUri,
@@ -58,11 +58,10 @@ export function NimboImage({
   ...picture
 }: NimboImageProps) {
   const themedSheet = useThemedStyles(themedStyles);
-  const first = uri || undefined;
-  const second = fallbackUri || undefined;
-  const [shown, setShown] = useState(() => start(first, second));
-  const isNew = shown.uri !== first || shown.fallbackUri !== second;
-  if (isNew) setShown(start(first, second));
+  const addresses = [uri, fallbackUri].flat().filter((candidate): candidate is string => !!candidate);
+  const key = addresses.join('\n');
+  const [shown, setShown] = useState(() => start(key, addresses[0]));
+  if (shown.key !== key) setShown(start(key, addresses[0]));
 
   const [controller] = useState(() => {
     const made: ArtController = new ArtController(
@@ -76,7 +75,7 @@ export function NimboImage({
     return made;
   });
   // An insertion effect, since the controller needs its URLs before `RemoteImage` calls it in a layout effect.
-  useInsertionEffect(() => void controller.setCandidates([first, second]), [controller, first, second]);
+  useInsertionEffect(() => void controller.setCandidates(addresses), [controller, addresses]);
   useInsertionEffect(() => () => controller.dispose(), [controller]);
 
   const { address, failed, label } = shown;

@@ -1,15 +1,16 @@
 import { use, useEffect, useState } from 'react';
-import { heroBackdrop, heroFallbackBackdrop, heroLayerSource } from '#/browse/home/hero/heroArt';
+import { heroBackgrounds, heroFallbackBackdrop, heroLayerSource, SETTLE_MS } from '#/browse/home/hero/heroArt';
 import { useHeroArt } from '#/browse/home/hero/useHeroArt';
-import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
+import { getLogoUrl } from '#/cards/artwork/imageAddresses';
 import { peekCardLogo } from '#/cards/continueWatching/cardArt';
 import { prefetchPicture } from '#/platform/pictures/RemoteImage';
 import { ScreenVisibilityContext } from '#/platform/views/navigation/screenVisibility';
+import { useDelayedFlag } from '#/ui/motion/delayedFlag';
 import { useDetailsLayout } from '../detailsLayout';
 import type { TitleState } from './titleStore';
 
 export interface HeroImages {
-  picture: string | undefined;
+  picture: { uri: string; fallbackUri: string[] } | undefined;
   logo: string | undefined;
 }
 
@@ -17,18 +18,24 @@ export interface HeroImages {
 export function useHeroImages(id: string, type: string, { phase, enrich, enrichPending }: TitleState): HeroImages {
   const { isTablet, pixelWidth } = useDetailsLayout();
   const art = useHeroArt(id, type, !isTablet, pixelWidth);
-  const [picture, setPicture] = useState<string>();
+  const isEnrichLate = useDelayedFlag(enrichPending, SETTLE_MS);
+  const [picture, setPicture] = useState<HeroImages['picture']>();
   const [logo, setLogo] = useState<{ uri: string | undefined }>();
 
   if ('meta' in phase) {
-    const own = heroBackdrop(getBackgroundUrl(phase.meta));
-    const fallback = heroFallbackBackdrop({ own, enrich, enrichPending, pxWidth: pixelWidth });
+    const fallbackUri = heroBackgrounds(phase.meta);
+    const fallback = heroFallbackBackdrop({
+      own: fallbackUri[0],
+      enrich,
+      enrichPending: enrichPending && !isEnrichLate,
+      pxWidth: pixelWidth,
+    });
     const { uri } = heroLayerSource({ wantsArt: true, art, backdrop: fallback.uri, backdropSettled: fallback.settled });
-    if (!picture && uri) setPicture(uri);
+    if (!picture && uri) setPicture({ uri, fallbackUri });
     if (!logo) setLogo({ uri: peekCardLogo(id) ?? (enrich?.logo || getLogoUrl(phase.meta)) });
   }
 
-  const wanted = picture ?? art.uri;
+  const wanted = picture?.uri ?? art.uri;
   const visibility = use(ScreenVisibilityContext);
   useEffect(() => (wanted ? prefetchPicture(wanted, visibility) : undefined), [wanted, visibility]);
   return { picture, logo: logo?.uri };

@@ -10,8 +10,8 @@ import { loadWhileVisible } from './loadWhileVisible';
 import { watchNearWindow } from './nearWindow';
 
 export interface ImageLoadEvent {
-  /** The picture's own size in pixels. */
-  source: { width: number; height: number };
+  /** The picture's URL, and its own size in pixels. */
+  source: { url: string; width: number; height: number };
 }
 
 export interface RemoteImageProps {
@@ -69,8 +69,8 @@ export function RemoteImage({
   const waits = useEffectEvent(() => onWaiting?.());
   const requested = useEffectEvent(() => onRequest?.());
   const failed = useEffectEvent(() => onError?.());
-  const loaded = useEffectEvent((picture: HTMLImageElement) =>
-    onLoad?.({ source: { width: picture.naturalWidth, height: picture.naturalHeight } }),
+  const loaded = useEffectEvent((url: string, picture: HTMLImageElement) =>
+    onLoad?.({ source: { url, width: picture.naturalWidth, height: picture.naturalHeight } }),
   );
   const fadeTime = useEffectEvent(() => transition);
 
@@ -87,7 +87,7 @@ export function RemoteImage({
     const arrive = (waited: number) => {
       if (picture.dataset.shown) return;
       picture.dataset.shown = 'yes';
-      loaded(picture);
+      loaded(uri, picture);
       picture.style.opacity = '1';
       const removeOlder = () => {
         while (picture.previousSibling) picture.previousSibling.remove();

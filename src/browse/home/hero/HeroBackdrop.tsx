@@ -2,19 +2,19 @@ import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import Animated, { type SharedValue, useAnimatedStyle } from 'react-native-reanimated';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { getBackgroundUrl, getImdbId } from '#/cards/artwork/imageAddresses';
+import { getImdbId } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { cardKey } from '#/cards/rows/MediaCardComponent';
 import { transition } from '#/platform/views/transitions';
+import { useDelayedFlag } from '#/ui/motion/delayedFlag';
 import { motion } from '#/ui/theme/motion';
 import type { EnrichEntry } from './enrichCache';
-import { heroBackdrop, heroFallbackBackdrop, heroLayerSource, peekHeroArtUri } from './heroArt';
+import { heroBackgrounds, heroFallbackBackdrop, heroLayerSource, peekHeroArtUri, SETTLE_MS } from './heroArt';
 import { heroLayerStyle } from './heroLayers';
 import { useHeroArt } from './useHeroArt';
 
 /** After this time the image fades in, even if it hasn't loaded yet. */
 const REVEAL_MS = 1200;
-const LOAD_TIMEOUT_MS = 30_000;
 
 interface HeroBackdropProps {
   item: CatalogItem;
@@ -40,15 +40,23 @@ type SourceProps = Pick<
   'item' | 'wantsArt' | 'lookup' | 'pxWidth' | 'enrichEntry' | 'enrichPending'
 >;
 
+interface Picture {
+  uri: string | null;
+  fallbackUri: string[];
+}
+
 /** Keeps the first settled image, since a late, better one would visibly replace it. */
-function usePicture({ item, wantsArt, lookup, pxWidth, enrichEntry, enrichPending }: SourceProps): string | null {
+function usePicture(props: SourceProps): Picture | undefined {
+  const { item, wantsArt, lookup, pxWidth, enrichEntry, enrichPending } = props;
   const imdbId = getImdbId(item);
   const asked = useHeroArt(imdbId, item.type ?? 'movie', wantsArt && lookup, pxWidth);
   const atHand = wantsArt && !lookup ? peekHeroArtUri(imdbId, pxWidth) : undefined;
+  const isEnrichLate = useDelayedFlag(enrichPending, SETTLE_MS);
+  const backgrounds = heroBackgrounds(item);
   const backdrop = heroFallbackBackdrop({
-    own: heroBackdrop(getBackgroundUrl(item)),
+    own: backgrounds[0],
     enrich: enrichEntry,
-    enrichPending,
+    enrichPending: enrichPending && !isEnrichLate,
     pxWidth,
   });
   const source = heroLayerSource({
@@ -57,16 +65,16 @@ function usePicture({ item, wantsArt, lookup, pxWidth, enrichEntry, enrichPendin
     backdrop: backdrop.uri,
     backdropSettled: backdrop.settled,
   });
-  const [chosen, setChosen] = useState<{ uri: string | null; wantsArt: boolean }>();
+  const [chosen, setChosen] = useState<Picture & { wantsArt: boolean }>();
   const isChosen = chosen?.wantsArt === wantsArt;
-  if (!isChosen && source.settled) setChosen({ uri: source.uri ?? null, wantsArt });
-  return isChosen ? chosen.uri : null;
+  if (!isChosen && source.settled) setChosen({ uri: source.uri ?? null, fallbackUri: backgrounds, wantsArt });
+  return isChosen ? chosen : undefined;
 }
 
 /** The image of one slide, which follows the carousel's `position` in every frame. */
 export function HeroBackdrop(props: HeroBackdropProps) {
   const { item, index, len, position, drift, overscanX, overscanY, isActive, onSettled } = props;
-  const uri = usePicture(props);
+  const { uri, fallbackUri } = usePicture(props) ?? {};
   const [revealed, setRevealed] = useState<string>();
   // Fixed, because a change of priority would request the image again.
   const [priority] = useState<'high' | 'normal'>(isActive ? 'high' : 'normal');
@@ -83,9 +91,9 @@ export function HeroBackdrop(props: HeroBackdropProps) {
   }, [uri]);
 
   if (!uri) return null;
-  const settle = () => {
+  const settle = (loadedUri: string) => {
     setRevealed(uri);
-    onSettled(cardKey(item), uri);
+    onSettled(cardKey(item), loadedUri);
   };
   const place = { top: -overscanY, right: -overscanX, bottom: -overscanY, left: -overscanX };
   return (
@@ -93,11 +101,11 @@ export function HeroBackdrop(props: HeroBackdropProps) {
       <View style={[StyleSheet.absoluteFill, styles.picture, revealed === uri && styles.revealed]}>
         <NimboImage
           uri={uri}
+          fallbackUri={fallbackUri}
           placeholder={false}
           priority={priority}
-          loadTimeoutMs={LOAD_TIMEOUT_MS}
-          onLoad={settle}
-          onFailed={settle}
+          onLoad={({ source }) => settle(source.url)}
+          onFailed={() => settle(uri)}
           style={StyleSheet.absoluteFill}
         />
       </View>

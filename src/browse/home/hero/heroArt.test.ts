@@ -6,7 +6,7 @@ import {
   HERO_ART_NONE_TTL_MS,
   HERO_ART_TTL_MS,
   heroArtLookupIndices,
-  heroBackdrop,
+  heroBackgrounds,
   heroFallbackBackdrop,
   heroLayerSource,
   pickHeroArt,
@@ -144,8 +144,9 @@ test('no backdrop is chosen while the backend request is pending', () => {
   expect(heroFallbackBackdrop(info)).toEqual({ uri: null, settled: false });
 });
 
-test('a hero takes the large background', () => {
-  const background = (size: string) => `${ARTWORK_BASE_URL}/background/${size}/tt1/img`;
-  expect(heroBackdrop(background('medium'))).toBe(background('large'));
-  expect(heroBackdrop('https://a.org/background/medium/x')).toBe('https://a.org/background/medium/x');
+test("a hero takes the title's own background, or else the artwork service's large one", () => {
+  const background = 'https://a.org/background/medium/x';
+  const large = `${ARTWORK_BASE_URL}/background/large/tt1/img`;
+  expect(heroBackgrounds({ id: 'tt1', background })).toEqual([background, large]);
+  expect(heroBackgrounds({ id: 'own:1', background })).toEqual([background]);
 });

@@ -1,4 +1,10 @@
 import { backendQueries } from '#/browse/backendQueries';
+import {
+  artworkBackgroundUrl,
+  getBackgroundUrl,
+  getImdbId,
+  type TitleWithImages,
+} from '#/cards/artwork/imageAddresses';
 import { ARTWORK_BASE_URL, TMDB_IMAGE_BASE_URL } from '#/cards/artwork/imageHosts';
 import { createSingleFlight, isFresh, setBounded } from '#/core/caching';
 import { storage } from '#/core/storage';
@@ -15,7 +21,7 @@ export const HERO_ART_NONE_TTL_MS = 7 * DAY;
 const HERO_ART_STORE_KEY = 'hero_art_v1';
 /** Aspect ratio (width / height) below which a poster fills the area better than a backdrop. */
 const HERO_PORTRAIT_MAX_ASPECT = Math.sqrt(32 / 27);
-/** Maximum time to wait for art. */
+/** Maximum time to wait for the backend's art and backdrops. */
 export const SETTLE_MS = 1200;
 
 export interface HeroArtState {
@@ -177,10 +183,18 @@ export function heroLayerSource({ wantsArt, art, backdrop, backdropSettled }: He
 }
 
 /** Requests the artwork service's backgrounds in a hero's size. Other URLs stay as they are. */
-export function heroBackdrop(address: string | undefined): string | undefined {
+function heroSized(address: string): string {
   const start = `${ARTWORK_BASE_URL}/background/`;
-  if (!address?.startsWith(start)) return address;
+  if (!address.startsWith(start)) return address;
   return start + address.slice(start.length).replace(/^(?:small|medium)\//, 'large/');
+}
+
+/** The title's own background, and the artwork service's in case the first can't be loaded. */
+export function heroBackgrounds(title: TitleWithImages): string[] {
+  const imdbId = getImdbId(title);
+  return [getBackgroundUrl(title), imdbId && artworkBackgroundUrl(imdbId)]
+    .filter((address): address is string => !!address)
+    .map(heroSized);
 }
 
 const TMDB_BACKDROP = /^\/t\/p\/(?:w300|w780|w1280|w1920|original)\/([^/?#]+)$/;
@@ -196,13 +210,14 @@ interface FallbackInput {
   /** The title's own background. */
   own: string | undefined;
   enrich: EnrichEntry | undefined;
+  /** Whether to wait for the backend. */
   enrichPending: boolean;
   pxWidth: number;
 }
 
 /**
- * The backend's backdrop has no title in it, so it is only used together with a logo. `settled` is false while the
- * backend request is pending, since a late image is better than one that visibly changes.
+ * The backend's backdrop has no title in it, so it is only used together with a logo. `settled` is false while
+ * `enrichPending`, since a late image is better than one that visibly changes.
  */
 export function heroFallbackBackdrop({ own, enrich, enrichPending, pxWidth }: FallbackInput): HeroArtState {
   const better = enrich?.logo && enrich.backdrop ? sizedBackdrop(enrich.backdrop, pxWidth) : undefined;

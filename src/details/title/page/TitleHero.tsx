@@ -37,7 +37,7 @@ export function TitleHero({ name, images: { picture, logo }, scroller }: TitleHe
         <ScrollLinkedView scroller={scroller} start={0} end={heroHeight} shift={lag} style={StyleSheet.absoluteFill}>
           <View style={[StyleSheet.absoluteFill, fade.style]}>
             <NimboImage
-              uri={picture}
+              {...picture}
               priority="high"
               placeholder={false}
               onLoad={fade.onLoad}

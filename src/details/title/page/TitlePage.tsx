@@ -66,7 +66,7 @@ export function TitlePage({ route, meta, topExtra, state, images, transitionDone
               <NimboIn index={4} style={inColumn}>
                 <EpisodesSection
                   title={title}
-                  heroUri={images.picture}
+                  heroUri={images.picture?.uri}
                   picked={picked}
                   scroller={scroller}
                   onPickSeason={setSeason}
