@@ -102,7 +102,7 @@ export function scriptedPlayback(
       reportNowPlaying: (_row, position) => void world.nowPlaying.push(position),
       removeFromHistory: (id) => void world.library.push(['forget', id]),
       isInLibrary: () => false,
-      addToLibrary: ({ imdbId }, options) => void world.library.push(['add', imdbId, options]),
+      addToLibrary: ({ imdbId, poster }, options) => void world.library.push(['add', imdbId, poster, options]),
       markItemWatched: (id) => void world.library.push(['watched', id]),
     },
     isLibraryLoading: () => false,

@@ -59,7 +59,7 @@ export function createTestDevice() {
   const episodeLists: string[] = [];
   const testControls = {
     free: 0,
-    posterStatus: 200,
+    hasPicture: (_address: string) => true,
     canProbe: true,
     canDelete: true,
     isClosed: false,
@@ -93,9 +93,9 @@ export function createTestDevice() {
           // A closed page never gets the result.
           if (testControls.isClosed) await new Promise(() => {});
         },
-        async fetch(_address, path) {
+        async fetch(address, path) {
           disk.add(fileUri(path));
-          return testControls.posterStatus;
+          return testControls.hasPicture(address) ? 200 : 404;
         },
         freeSpace: async () => testControls.free,
       },
@@ -103,7 +103,7 @@ export function createTestDevice() {
       watchNetwork(listener) {
         emitNetwork = listener;
       },
-      posterUrl: ({ poster }) => poster,
+      posterSources: ({ poster }) => ({ uri: poster, fallbackUri: poster && `${poster}?second` }),
       getMetadata: async (type, id) => testControls.titles.get(`${type}/${id}`) ?? null,
       storeEpisodes: async (imdbId) => void episodeLists.push(imdbId),
       requestNotificationPermission() {},

@@ -2,7 +2,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { filmIdOf } from '#/addons/protocol/addonProtocolHelpers';
 import { catalogService } from '#/addons/titles/catalogService';
-import { getBackgroundUrl, getLogoUrl, getPosterUrl } from '#/cards/artwork/imageAddresses';
+import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
 import { useLoaded } from '#/core/useLoaded';
 import { omitNullish } from '#/core/values/records';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
@@ -51,7 +51,7 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
       return;
     }
     const resumeTime = resumeSecondsFor(library.getState().getProgress(ownId)) || null;
-    const art = { poster: getPosterUrl(title), backdrop: getBackgroundUrl(title), logo: getLogoUrl(title) };
+    const art = { poster: title.poster, backdrop: getBackgroundUrl(title), logo: getLogoUrl(title) };
     const shown = omitNullish({ title: name || null, ...art, trackingImdbId, resumeTime });
     navigation.navigate('Streams', { id, type, ...shown });
   }

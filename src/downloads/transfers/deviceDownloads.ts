@@ -1,6 +1,6 @@
 import { profileService } from '#/account/profileService';
 import { catalogService } from '#/addons/titles/catalogService';
-import { getPosterUrl } from '#/cards/artwork/imageAddresses';
+import { getPosterSources } from '#/cards/artwork/imageAddresses';
 import { systemClock } from '#/core/clock';
 import { CINEMETA_BASE_URL } from '#/core/constants';
 import { watchNetwork } from '#/core/network';
@@ -60,7 +60,7 @@ export const downloadManager = createDownloadManager({
   clock: systemClock,
   isCompanionOnline,
   watchNetwork,
-  posterUrl: getPosterUrl,
+  posterSources: getPosterSources,
   getMetadata: catalogService.getMetadata,
   storeEpisodes: seriesEpisodeCache.store,
   // Ignores errors, since downloads work without the permission.

@@ -189,12 +189,12 @@ test('ids that read alike as file names get files of their own, inside the folde
   ]);
 });
 
-test('a poster that is not found leaves no file, and is asked for again', async () => {
-  device.testControls.posterStatus = 404;
+test('a poster that is not found leaves no file, and is asked for again, also at its second URL', async () => {
+  device.testControls.hasPicture = () => false;
   await start('a', { poster: 'https://art.test/a.jpg' });
   await pass(0);
   expect([device.record('a').posterPath, [...device.disk]]).toEqual([undefined, []]);
-  device.testControls.posterStatus = 200;
+  device.testControls.hasPicture = (address) => address.endsWith('?second');
   await manager.completeTitles('ann');
   expect([...device.disk]).toEqual([device.record('a').posterPath]);
 });

@@ -1,4 +1,5 @@
 import type { AddonMeta } from '#/addons/addonTypes';
+import type { PosterSources } from '#/cards/artwork/imageAddresses';
 import type { Clock } from '#/core/clock';
 import type { NetworkState } from '#/core/network';
 import type { OperationFailure } from '#/core/reports/failures';
@@ -13,7 +14,7 @@ export interface ManagerServices {
   clock: Clock;
   isCompanionOnline(): boolean;
   watchNetwork(listener: (state: NetworkState) => void): unknown;
-  posterUrl(title: { imdbId: string; poster?: string }): string | undefined;
+  posterSources(title: { imdbId: string; poster?: string }): PosterSources;
   /** Null if the metadata can't be loaded, or the active profile is a kid's and the title isn't for kids. */
   getMetadata(type: string, id: string): Promise<AddonMeta | null>;
   /** Stores the series' list of episodes, unless the stored one is recent. */

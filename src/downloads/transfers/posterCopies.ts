@@ -7,7 +7,7 @@ import { artFileName, downloadsFolder, fileUri } from './transferRules';
 type PosterInfo = Pick<DownloadRequest, 'profileId' | 'imdbId' | 'poster'>;
 
 /** Keeps a copy of each downloaded title's poster for offline use, shared by its episodes and by all profiles. */
-export function createPosterCopies({ engine, files, records, posterUrl }: ManagerServices, notify: () => void) {
+export function createPosterCopies({ engine, files, records, posterSources }: ManagerServices, notify: () => void) {
   const folder = fileUri(`${downloadsFolder(engine.documentsFolder)}/art`);
   /** Prevents two episodes from writing the same file at once. */
   const share = createSingleFlight<boolean>();
@@ -31,11 +31,21 @@ export function createPosterCopies({ engine, files, records, posterUrl }: Manage
     if (!records.listEveryProfile().some(({ posterPath }) => posterPath === path)) await deleteQuietly(files, path);
   }
 
-  async function ensureArt({ profileId, imdbId, poster }: PosterInfo): Promise<void> {
-    const address = posterUrl({ imdbId, poster });
-    if (!address || !/^https?:\/\//i.test(address)) return;
-    const path = `${folder}/${artFileName(imdbId, address)}`;
-    if (!(await share(path, () => copy(address, path)))) return;
+  /** Returns the path of the copy, or undefined if neither of the poster's URLs can be loaded. */
+  async function copyPoster({ imdbId, poster }: PosterInfo): Promise<string | undefined> {
+    const { uri, fallbackUri } = posterSources({ imdbId, poster });
+    for (const address of [uri, fallbackUri]) {
+      if (!address || !/^https?:\/\//i.test(address)) continue;
+      const path = `${folder}/${artFileName(imdbId, address)}`;
+      if (await share(path, () => copy(address, path))) return path;
+    }
+    return undefined;
+  }
+
+  async function ensureArt(title: PosterInfo): Promise<void> {
+    const { profileId, imdbId } = title;
+    const path = await copyPoster(title);
+    if (!path) return;
     const ofTitle = records.list(profileId).filter((record) => record.imdbId === imdbId);
     const others = ofTitle.filter(({ posterPath }) => posterPath !== path);
     for (const record of others) records.upsert(profileId, { ...record, posterPath: path });

@@ -223,9 +223,10 @@ describe('saving', () => {
 });
 
 describe('finishing', () => {
-  test('a film counts as watched from its credits on, once, and stays so', async () => {
+  test("a film counts as watched from its credits on, once, and stays so with its catalogue's poster", async () => {
+    const poster = 'https://image.tmdb.org/t/p/w500/1.jpg';
     const creditsSegmentsRef = { current: [{ type: 'outro' as const, startTime: 5000, endTime: 5390 }] };
-    const { world, pass, send } = scriptedPlayback({ resumeTime: 4995, creditsSegmentsRef });
+    const { world, pass, send } = scriptedPlayback({ resumeTime: 4995, creditsSegmentsRef, poster });
     await pass(4);
     expect(world.library).toEqual([]);
     await pass(30);
@@ -234,10 +235,10 @@ describe('finishing', () => {
     const id = 'tt0000001';
     expect(world.library).toEqual([
       ['forget', id],
-      ['add', id, { mirror: false }],
+      ['add', id, poster, { mirror: false }],
       ['watched', id],
     ]);
-    expect(world.saves.at(-1)).toMatchObject({ progress: 100, currentTime: FILM_S });
+    expect(world.saves.at(-1)).toMatchObject({ progress: 100, currentTime: FILM_S, poster });
   });
 
   test('playing the last seconds after a long pause finishes the film', async () => {

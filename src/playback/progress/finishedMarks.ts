@@ -1,5 +1,4 @@
 import type { AddonVideo } from '#/addons/addonTypes';
-import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
 import { isoTime } from '#/core/values/times';
 import { episodeAfter, findCurrentEpisodeIndex, nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
 import { MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
@@ -37,9 +36,10 @@ export function createFinishedMarks(engine: EngineContext, write: PositionGuard[
     const { title = '', backdrop } = engine.input;
     // This can't delete the new row written below: the library sends that row only once the deletion request has ended.
     library.removeFromHistory(imdbId);
-    write(finishedRow(video), false, 'exit');
+    const row = finishedRow(video);
+    write(row, false, 'exit');
     if (!library.isInLibrary(imdbId)) {
-      const item = { imdbId, title: title.trim(), poster: metahubPosterUrl(imdbId), backdrop, watched: true };
+      const item = { imdbId, title: title.trim(), poster: row.poster ?? undefined, backdrop, watched: true };
       library.addToLibrary({ ...item, type: 'movie', addedAt: isoTime(clock.now()) }, UNMIRRORED);
     }
     // Also needed after `addToLibrary`, which keeps the old `watched` of a title that already has a library row.

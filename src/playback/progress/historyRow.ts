@@ -74,7 +74,8 @@ export function sourceFields(
   const { primary } = input.session;
   return {
     episodeTitle: input.episodeTitle,
-    poster: getPosterUrl({ imdbId: input.imdbId, poster: input.poster }),
+    // Unchanged, since the cards derive other URLs from it in case one fails.
+    poster: input.poster || getPosterUrl({ imdbId: input.imdbId }),
     streamUrl: publicUrlOrUndefined(playingUrl(state, primary)),
     torrentInfoHash: primary.infoHash || undefined,
     torrentFileIdx: primary.fileIdx,

@@ -16,7 +16,8 @@ import { pickerRows } from './pickerRows';
 import { tracksForNextEpisode } from './tracksForNextEpisode';
 
 const ID = 'tt0944947';
-const route = { uri: 'https://host.test/1.mp4', type: 'series', title: 'A series', poster: 'own.jpg' };
+const poster = 'https://image.tmdb.org/t/p/w500/1.jpg';
+const route = { uri: 'https://host.test/1.mp4', type: 'series', title: 'A series', poster };
 const video = (season: number, episode: number, more = {}) =>
   ({ id: `${ID}:${season}:${episode}`, season, episode, ...more }) as AddonVideo;
 
@@ -103,7 +104,7 @@ describe('after an episode', () => {
 
   test('its history row names the next one', () => {
     expect(finished(list(series, 0))).toMatchObject({ progress: 100, nextSeas: 2, nextEp: 1, isSeriesFinale: false });
-    expect(finished(list(series, 2))).toMatchObject({ nextSeas: null, nextEp: null, isSeriesFinale: true });
+    expect(finished(list(series, 2))).toMatchObject({ nextSeas: null, nextEp: null, isSeriesFinale: true, poster });
   });
 
   test.each([{ hasError: true }, { duration: 59 }, { route: { ...route, resumeTime: 1200 } }])(

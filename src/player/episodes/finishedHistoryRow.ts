@@ -44,7 +44,7 @@ export function finishedHistoryRow({
     watchedAt: new Date(now).toISOString(),
     title: historyTitle,
     episodeTitle: route.episodeTitle,
-    poster: getPosterUrl({ id: contentId, poster: route.poster }),
+    poster: route.poster || getPosterUrl({ id: contentId }),
     ...(next !== undefined && { nextEp: next?.episode ?? null, nextSeas: next?.season ?? null }),
     isSeriesFinale: next === null,
     animeRef: route.anime,
