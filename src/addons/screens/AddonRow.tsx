@@ -89,7 +89,8 @@ function Logo({ item: { manifest, manifestUrl } }: { item: InstalledAddon }) {
       {hasNone && <Package size={20} color={textMuted} />}
       {manifest.logo && (
         <NimboImage
-          uri={normalizeRemoteImageUrl(manifest.logo) ?? manifest.logo}
+          uri={normalizeRemoteImageUrl(manifest.logo)}
+          fallbackUri={manifest.logo}
           contentFit="contain"
           recyclingKey={manifestUrl}
           placeholder={false}

@@ -30,6 +30,11 @@ test.each<[string, TitleWithImages, (string | undefined)[]]>([
   ['an id alone', { id: ID }, [artwork]],
   ['an id with an episode', { id: `${ID}:1:2` }, [artwork]],
   ["an add-on's own poster", { id: ID, poster: ' http://own.org/a.jpg ' }, ['https://own.org/a.jpg', artwork]],
+  [
+    'a live channel',
+    { id: 'own:1', poster: 'http://own.org/a.jpg' },
+    ['https://own.org/a.jpg', 'http://own.org/a.jpg'],
+  ],
   ['the small artwork', { poster: `${ARTWORK_BASE_URL}/poster/small/${ID}/img?x` }, [artwork]],
   ['the artwork of another id', { id: ID, poster: metahubPosterUrl('tt7654321') }, [artwork]],
   ['a large TMDB poster', { imdb_id: ID, poster: tmdb('original') }, [artwork, tmdb('w500')]],

@@ -102,8 +102,9 @@ interface PosterInfo {
 }
 
 /**
- * Poster URLs, best first: `poster`, the artwork service's, Kitsu's for anime without an IMDb id, and the tracker's. If
- * `poster` is from a public image service, the artwork service's URL comes first, since its image is card-sized.
+ * Poster URLs, best first: `poster`, the artwork service's, Kitsu's for anime without an IMDb id, the tracker's, and
+ * `poster` as given, since its host may lack https. If `poster` is from a public image service, the artwork service's URL
+ * comes first, since its image is card-sized.
  */
 function posterCandidates({ poster, imdbId, simklPoster }: PosterInfo): string[] {
   const given = addressOf(poster);
@@ -114,7 +115,8 @@ function posterCandidates({ poster, imdbId, simklPoster }: PosterInfo): string[]
   const kitsuId = id ? undefined : /^kitsu:(\d+)(?::|$)/i.exec(ownId)?.[1];
   const kitsu = kitsuId && `${KITSU_IMAGE_BASE_URL}/anime/poster_images/${kitsuId}/medium.jpg`;
   const order = publicPoster ? [byId, publicPoster.address] : [given, byId];
-  return firstTwo([...order, kitsu, addressOf(simklPoster)]);
+  const asGiven = given && !publicPoster ? String(poster).trim() : undefined;
+  return firstTwo([...order, kitsu, addressOf(simklPoster), asGiven]);
 }
 
 /** The IMDb id as stored, which may include an episode (tt1234567:1:2). */
