@@ -6,6 +6,11 @@ import type { HistoryItem, HistoryUpdateSource } from './historyItem';
 import { historyDurationSeconds, historyProgressSeconds } from './historyProgressRules';
 import { isWatchedRow, watchedSecondsOf } from './watchedRule';
 
+/** Longer posters are embedded images, with which the request would exceed the backend's limit of 64 KB. */
+const MAX_POSTER_LENGTH = 50_000;
+
+const posterOnWire = ({ poster }: HistoryItem) => (poster && poster.length <= MAX_POSTER_LENGTH ? poster : null);
+
 const lengthOnWire = (row: HistoryItem) => Math.max(1, historyDurationSeconds(row));
 
 function identityOnWire({ imdbId, type, season, episode, title }: HistoryItem, profileId: string) {
@@ -28,7 +33,7 @@ export function historyWriteBody(row: HistoryItem, profileId: string, updateSour
   const animeRef = animeRefOnWire(row);
   return {
     ...identityOnWire(row, profileId),
-    poster: row.poster ?? null,
+    poster: posterOnWire(row),
     episodeTitle: row.episodeTitle ?? null,
     currentTime: Math.round(parseNumber(row.currentTime) ?? historyProgressSeconds(row)),
     progressSeconds: isWatchedRow(row) ? watchedSecondsOf(row) : historyProgressSeconds(row),
