@@ -56,12 +56,9 @@ const goesOnByItself = ({ params, settings, isInParty }: LaunchInput): boolean =
 export const expectsAutoPick = (input: LaunchInput): boolean =>
   resumesSavedSource(input.params) || autoPlayActive(input) || goesOnByItself(input);
 
-/**
- * Whether the media servers are still being searched for the preferred one's row, or for the episode after one that was
- * played from a server. Nothing else starts meanwhile.
- */
+/** Whether the media servers are still being searched for the preferred one's row. Nothing else starts meanwhile. */
 export const awaitsPreferredServer = ({ params, serverSearchDone }: PickInput): boolean =>
-  !serverSearchDone && (params.preferServer !== undefined || isServerRelease(previousReleaseOf(params)));
+  params.preferServer !== undefined && !serverSearchDone;
 
 const opening = (row: AddonStream | undefined): AutoPick | null => (row ? { kind: 'open', row } : null);
 
@@ -257,13 +254,15 @@ function serverPick({ params, settings, serverOptions }: PickInput): AutoPick | 
 
 /** Returns what the app does by itself, based on the results so far. */
 export function autoPick(input: PickInput): AutoPick | null {
-  const { params, serverOptions } = input;
+  const { params, serverOptions, serverSearchDone } = input;
   const launch = params.launch?.kind;
   if (launch === 'choose' || launch === 'nextSource') return null;
   if (params.torrentInfoHash || params.torrentTitle) return savedSourcePick(input);
   if (params.partyMatchToken) return partyPick(input);
-  if (params.preferServer && serverOptions.length > 0) return serverPick(input);
-  if (awaitsPreferredServer(input)) return null;
+  if (params.preferServer !== undefined || isServerRelease(previousReleaseOf(params))) {
+    if (serverOptions.length > 0) return serverPick(input);
+    if (!serverSearchDone) return null;
+  }
   return launch === 'nextEpisode' ? nextEpisodePick(input) : firstPlayPick(input);
 }
 

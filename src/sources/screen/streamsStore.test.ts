@@ -509,8 +509,9 @@ describe('automatic picks', () => {
     expect(screen.opened()).toEqual(['server']);
   });
 
-  test('while offline, the list is only hidden for the server that played the last episode', async () => {
-    for (const params of [next, { ...next, preferServer: 's' }]) {
+  test('while offline, the list is only hidden for the preferred server', async () => {
+    const followsServer = { launch: { kind: 'best', previousRelease: 'Your server\nHome' } } as const;
+    for (const params of [next, followsServer, { ...next, preferServer: 's' }]) {
       const screen = openScreen({ params, settings: auto });
       screen.network.setState({ isConnected: false });
       for (const id of ['a', 'b']) await screen.respond(id, 'fails');
