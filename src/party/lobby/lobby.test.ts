@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AddonStream } from '#/addons/addonTypes';
 import { systemClock } from '#/core/clock';
+import { DEFAULT_SETTINGS } from '#/core/settings/profileSettings';
 import { findSavedRelease } from '#/sources/autoPicks/resumeTitleMatch';
 import { computeMatchToken } from '#/sources/partySource';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
@@ -161,7 +162,7 @@ test('the sources screen gets the picked source among rows of the same name, and
     resumeTime: 75,
     launch: { kind: 'resume', chosenUrl: rows[1]!.url },
   });
-  expect(findSavedRelease(rows, params.torrentTitle!, 'en')).toBe(rows[1]);
+  expect(findSavedRelease(rows, params.torrentTitle!, DEFAULT_SETTINGS)).toBe(rows[1]);
 });
 
 test('only a download skips the sources screen, and starts at the same position without naming a release', () => {

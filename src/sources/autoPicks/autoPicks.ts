@@ -102,14 +102,14 @@ function savedRow(input: PickInput): AddonStream | undefined {
     const candidates = rowsOfTorrent(input, torrentInfoHash).filter((row) => !isTorrentOnly(row) || canPlayP2p(p2p));
     return (
       candidates.find(({ fileIdx }) => fileIdx !== undefined && fileIdx === torrentFileIdx) ??
-      (torrentTitle ? findSavedRelease(candidates, torrentTitle, settings.audioLanguage) : undefined) ??
+      (torrentTitle ? findSavedRelease(candidates, torrentTitle, settings) : undefined) ??
       candidates[0] ??
       certainRow(input)
     );
   }
   if (!torrentTitle) return undefined;
   const certain = certainRow(input);
-  return certain || scan.scanning ? certain : findSavedRelease(rows, torrentTitle, settings.audioLanguage);
+  return certain || scan.scanning ? certain : findSavedRelease(rows, torrentTitle, settings);
 }
 
 /** Picks the release that was watched before, as soon as it is found. */
@@ -147,25 +147,13 @@ const previousReleaseOf = ({ launch }: StreamsRouteParams) =>
 
 const resolutionOf = (row: AddonStream) => resolutionScore(rankFieldsForStream(row).resolution);
 
-/**
- * Prefers the previous episode's release, unless only other files are within the size limit. If that release now has
- * another name, a file that kept the name is better, since many add-ons write the resolution there, and whether the file
- * is cached.
- */
+/** The best row or, after another episode, the one most like its release. */
 function bestOf(
-  listed: readonly AddonStream[],
+  rows: readonly AddonStream[],
   { params, settings }: Pick<PickInput, 'params' | 'settings'>,
 ): AddonStream | undefined {
   const previous = previousReleaseOf(params);
-  if (!previous) return listed[0];
-  const fitting = listed.filter((row) => 'mediaServer' in row || !isOverSizeLimit(row, settings.maxFileSizeGb));
-  const rows = fitting.length > 0 ? fitting : listed;
-  const best = findSimilarRelease(rows, previous) ?? rows[0];
-  const isDub = (row: AddonStream) => isForeign(row, settings.audioLanguage);
-  const isCached = (row: AddonStream) => rankFieldsForStream(row).cached;
-  const isAsGood = (row: AddonStream) => isDub(row) === isDub(best!) && (isCached(row) || !isCached(best!));
-  const named = rows.filter((row) => isNamed({ name: row.name }, previous) && isAsGood(row));
-  return best && named.includes(best) ? best : (named[0] ?? best);
+  return previous ? findSimilarRelease(rows, previous, settings) : rows[0];
 }
 
 /**
@@ -179,11 +167,14 @@ export function torrentAfter(failed: AddonStream, { params, settings, scan, serv
   const avoidsForeign = !isForeign(failed, settings.audioLanguage);
   const comesLast = (row: AddonStream) =>
     rankFieldsForStream(row).isJunk || (avoidsForeign && isForeign(row, settings.audioLanguage));
-  const untried = shownRowsOf(scan, serverOptions)
-    .filter((row) => isTorrentOnly(row) && !wasNoSharers(p2p, row))
-    .sort((a, b) => excess(a) - excess(b));
+  const untried = shownRowsOf(scan, serverOptions).filter((row) => isTorrentOnly(row) && !wasNoSharers(p2p, row));
   const preferred = untried.filter((row) => !comesLast(row));
-  return bestOf(preferred.length > 0 ? preferred : untried, { params, settings });
+  const rows = preferred.length > 0 ? preferred : untried;
+  const least = Math.min(...rows.map(excess));
+  return bestOf(
+    rows.filter((row) => excess(row) === least),
+    { params, settings },
+  );
 }
 
 /** Picks the host's file as soon as it is found, or else the best row at the end of the search. */
@@ -244,12 +235,10 @@ function nextEpisodePick(input: PickInput): AutoPick | null {
 }
 
 /** Picks a file of the preferred media server or, if it has none, of another one. */
-function serverPick({ params, settings, serverOptions }: PickInput): AutoPick | null {
+function serverPick(input: PickInput): AutoPick | null {
+  const { params, serverOptions } = input;
   const preferred = serverOptions.filter(({ mediaServer }) => mediaServer.entryId === params.preferServer);
-  const rows = preferred.length > 0 ? preferred : serverOptions;
-  // A server's row only names its version if there are several.
-  const hadVersions = previousReleaseOf(params)?.includes(' · ');
-  return opening(hadVersions ? bestOf(rows, { params, settings }) : rows[0]);
+  return opening(bestOf(preferred.length > 0 ? preferred : serverOptions, input));
 }
 
 /** Returns what the app does by itself, based on the results so far. */

@@ -1,8 +1,18 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { normalizeText, parseSizeMb } from '#/addons/streams/releaseTokens';
+import { normalizeText } from '#/addons/streams/releaseTokens';
 import { isNamed, normalizeReleaseName, releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
+import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { DEFAULT_RANK_CONTEXT } from '../ranking/rankFields';
-import { rankStreams } from '../ranking/streamOrdering';
+import {
+  audioFitOf,
+  isForeign,
+  isOverSizeLimit,
+  rankFieldsForStream,
+  rankStreams,
+  streamSizeBytes,
+} from '../ranking/streamOrdering';
+
+type SimilarReleaseSettings = Pick<ProfileSettings, 'audioLanguage' | 'maxFileSizeGb'>;
 
 // Finds a release again by its name in the history, since add-ons change URLs but keep names.
 
@@ -22,12 +32,12 @@ function isSourceLabelOnlyHint(hint: string): boolean {
 
 /**
  * Prefers the row with the release title `hint`, then the most similar one of the same name, then one whose name contains
- * `hint`, then the best row of the add-on named in `hint`.
+ * `hint`, then the most similar one of the add-on named in `hint`.
  */
 export function findSavedRelease(
   rows: readonly AddonStream[],
   hint: string,
-  audioLanguage: string,
+  settings: SimilarReleaseSettings,
 ): AddonStream | undefined {
   const wanted = normalizeReleaseName(hint);
   // A name of symbols only is empty after normalization, and would match every row.
@@ -36,56 +46,72 @@ export function findSavedRelease(
   const exact = rows.find((row) => namesOf(row).includes(wanted));
   if (exact) return exact;
   const named = rows.filter((row) => isNamed(row, hint));
-  if (named.length > 0) return findSimilarRelease(named, hint);
+  if (named.length > 0) return findSimilarRelease(named, hint, settings);
 
   const isTelling = wanted.length >= 6 && !isSourceLabelOnlyHint(hint);
   const containing = isTelling && rows.find((row) => namesOf(row).some((name) => name.includes(wanted)));
   if (containing) return containing;
 
-  // Later lines may contain the names of the film and of other add-ons.
-  const label = normalizeReleaseName(hint.split('\n', 1)[0]);
-  const isRelated = (name: string) => name.length >= 4 && (name.includes(wanted) || label.includes(name));
-  const related = rows.filter(({ name, addonName }) => [name, addonName].map(normalizeReleaseName).some(isRelated));
-  return rankStreams(related, { ...DEFAULT_RANK_CONTEXT, preferredAudioLanguage: audioLanguage })[0];
+  // Only as many lines of the hint as the row's name has. Later ones may contain the names of the film and other add-ons.
+  const related = rows.filter(({ name = '', addonName }) => {
+    const label = normalizeReleaseName(hint.split('\n', name.split('\n').length).join('\n'));
+    const isRelated = (own: string) => own.length >= 4 && (own.includes(wanted) || label.includes(own));
+    return [name, addonName].map(normalizeReleaseName).some(isRelated);
+  });
+  const ranked = rankStreams(related, { ...DEFAULT_RANK_CONTEXT, preferredAudioLanguage: settings.audioLanguage });
+  return findSimilarRelease(ranked, hint, settings);
 }
-
-const MIN_SIMILARITY = 0.6;
 
 /** Episode numbers, such as "S01E05", "1x05" or "- 05v2", and the checksum "[1A2B3C4D]" of anime files. */
 const EPISODE_MARKS = /\bs\d+[ .]?e\d+\b|\b\d+x\d+\b|[ ._]-[ ._]\d+(?:v\d)?(?![a-z\d])|\[[\da-f]{8}\]/gi;
 
-const withoutEpisode = (release = '') => release.replace(EPISODE_MARKS, ' ');
-const wordsOf = (release: string | undefined) => new Set(normalizeReleaseName(withoutEpisode(release)).split(' '));
+/** Without episode numbers, sizes and numbers of seeders, which differ between episodes of one release. */
+const withoutEpisode = (release = '') => normalizeReleaseName(normalizeText(release.replace(EPISODE_MARKS, ' ')));
 
-/** The number of doublings between two sizes, rounded so that similar ones count as equal. 0 if a size is missing. */
-function doublingsBetween(text: string | undefined, other: string): number {
-  const [size, otherSize] = [parseSizeMb(text ?? ''), parseSizeMb(other)];
-  return size && otherSize ? Math.round(Math.abs(Math.log2(size / otherSize))) : 0;
-}
+/** Whether neither file is more than three times as large as the other. Also true if a size is unknown. */
+const hasSimilarSize = (size = 0, other = 0) => !size || !other || Math.max(size / other, other / size) <= 3;
 
 /**
- * Finds the row most similar to `release`, the previous episode's. Names from the same release group and add-on share
- * most words. In short names, different sizes and numbers of seeders outweigh those words, so rows that differ in
- * nothing else come first. Several such rows may be files of very different quality, which only their sizes tell apart.
- * If no row is similar, one of the same name may still have the same quality.
+ * Finds the row to play after or in place of `release`, which is the previous episode's, or no longer listed. The
+ * preferences, most important first, narrow the rows, except where none would be left. What `release` doesn't state, such
+ * as its resolution, doesn't matter. Of the remaining rows, the one that shares most words with `release` is the most
+ * similar, since a release group and an add-on always use the same ones.
  */
-export function findSimilarRelease(rows: readonly AddonStream[], release: string): AddonStream | undefined {
-  const nameOf = (text: string | undefined) => normalizeText(withoutEpisode(text));
-  const name = nameOf(release);
-  const distance = (row: AddonStream) => doublingsBetween(releaseTitleOf(row), release);
-  const [same] = rows
-    .filter((row) => nameOf(releaseTitleOf(row)) === name)
-    .sort((one, other) => distance(one) - distance(other));
-  if (same) return same;
+export function findSimilarRelease(
+  rows: readonly AddonStream[],
+  release: string,
+  { audioLanguage, maxFileSizeGb }: SimilarReleaseSettings,
+): AddonStream | undefined {
+  const [name, ...lines] = release.split('\n');
+  const foundFor = rows.find((row) => row.foundFor)?.foundFor;
+  const played: AddonStream = { name, description: lines.join('\n'), ...(foundFor && { foundFor }) };
+  const { resolution, cached } = rankFieldsForStream(played);
+  const audioFit = audioFitOf(played, audioLanguage);
+  const preferences: ((row: AddonStream) => boolean)[] = [
+    (row) => !rankFieldsForStream(row).isJunk,
+    (row) => 'mediaServer' in row || !isOverSizeLimit(row, maxFileSizeGb),
+    (row) => isForeign(row, audioLanguage) === (audioFit === 'foreign'),
+    (row) => audioFitOf(row, audioLanguage) === 'preferred' || audioFit !== 'preferred',
+    (row) => rankFieldsForStream(row).resolution === resolution || resolution === 'unknown',
+    (row) => rankFieldsForStream(row).cached || !cached,
+    (row) => hasSimilarSize(streamSizeBytes(row), streamSizeBytes(played)),
+  ];
+  const similar = preferences.reduce((left, isPreferred) => {
+    const preferred = left.filter(isPreferred);
+    return preferred.length > 0 ? preferred : left;
+  }, rows);
 
-  const wanted = wordsOf(release);
-  const similarity = (row: AddonStream) => {
-    const words = wordsOf(releaseTitleOf(row));
-    const shared = [...words].filter((word) => wanted.has(word)).length;
-    return shared / (words.size + wanted.size - shared);
+  const wanted = withoutEpisode(release);
+  const words = [...new Set(wanted.split(' '))];
+  const sharedWords = (row: AddonStream) => {
+    const text = withoutEpisode(releaseTitleOf(row));
+    // Longer names may contain all words as well.
+    if (text === wanted) return Number.POSITIVE_INFINITY;
+    const own = new Set(text.split(' '));
+    return words.filter((word) => own.has(word)).length;
   };
-  const most = Math.max(...rows.map(similarity));
-  return rows.find((row) => (most >= MIN_SIMILARITY ? similarity(row) === most : isNamed(row, release)));
+  const scores = similar.map(sharedWords);
+  return similar[scores.indexOf(Math.max(...scores))];
 }
 
 /**

@@ -116,10 +116,17 @@ function hintsAtOtherSound(text: string, wanted: string): boolean {
   return DUBBED.test(text);
 }
 
-/** Whether `release` points only to other audio languages. False if it says nothing about languages. */
-export function isForeignOnlyAudio(release: string, preferred: string | undefined): boolean {
+export type AudioLanguageFit = 'preferred' | 'unknown' | 'foreign';
+
+/**
+ * Whether `release` has audio in the preferred language. "foreign" if it points only to others. Releases that say nothing
+ * about languages are usually in English, and "unknown" for other listeners.
+ */
+export function audioLanguageFit(release: string, preferred: string | undefined): AudioLanguageFit {
   const wanted = preferredCode(preferred);
   const text = wanted === 'ja' ? release.replace(ANIME_SUBTITLES, ' ') : release;
-  if (detectAudioLanguages(text).has(wanted) || (wanted === 'en' && ORIGINAL.test(text))) return false;
-  return hintsAtOtherSound(text, wanted) && !isNamed(wanted, text);
+  if (detectAudioLanguages(text).has(wanted) || (wanted === 'en' && ORIGINAL.test(text))) return 'preferred';
+  const isOther = hintsAtOtherSound(text, wanted);
+  if ((wanted === 'en' && !isOther) || isNamed(wanted, text)) return 'preferred';
+  return isOther ? 'foreign' : 'unknown';
 }

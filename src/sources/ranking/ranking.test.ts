@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { AddonStream } from '#/addons/addonTypes';
-import { isForeignOnlyAudio } from './audioLanguageFit';
+import { audioLanguageFit } from './audioLanguageFit';
 import { getParsedStreamInfo } from './parsedStreamInfo';
 import { compareWatchPartyCandidates, parseRankFields } from './rankFields';
 import { sourceCardLines } from './sourceCardText';
@@ -216,7 +216,7 @@ test.each([
   ['[Multiple Subtitle] [ENG][POR-BR]', 'ja', false],
   ['DUTCH', 'en', true],
 ])('"%s" for a listener of %s is foreign only: %s', (text, language, expected) => {
-  expect(isForeignOnlyAudio(text, language)).toBe(expected);
+  expect(audioLanguageFit(text, language) === 'foreign').toBe(expected);
 });
 
 test.each<[AddonStream, object]>([

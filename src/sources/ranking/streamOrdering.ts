@@ -3,7 +3,7 @@ import { joinTexts, parseSizeMb, withoutTitleNames } from '#/addons/streams/rele
 import { findInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings, StreamSorting } from '#/core/settings/profileSettings';
 import { t } from '#/i18n/messages';
-import { isForeignOnlyAudio } from './audioLanguageFit';
+import { type AudioLanguageFit, audioLanguageFit } from './audioLanguageFit';
 import { compareRankFields, DEFAULT_RANK_CONTEXT, parseRankFields, type RankFields } from './rankFields';
 
 const MIB = 1024 * 1024;
@@ -42,18 +42,20 @@ export const rankFieldsForStream = memoizeByStream<RankFields>((stream) => {
   });
 });
 
-const foreignByLanguage = memoizeByStream(() => new Map<string, boolean>());
+const fitByLanguage = memoizeByStream(() => new Map<string, AudioLanguageFit>());
 
-export function isForeign(stream: AddonStream, language: string | undefined): boolean {
-  if (!language) return false;
-  const byLanguage = foreignByLanguage(stream);
+export function audioFitOf(stream: AddonStream, language: string): AudioLanguageFit {
+  const byLanguage = fitByLanguage(stream);
   if (!byLanguage.has(language)) {
     const { name, title, description, behaviorHints } = stream;
     const texts = [name, title, description, behaviorHints?.filename].map((text) => withoutTitleNames(text, stream));
-    byLanguage.set(language, isForeignOnlyAudio(joinTexts(...texts), language));
+    byLanguage.set(language, audioLanguageFit(joinTexts(...texts), language));
   }
   return byLanguage.get(language)!;
 }
+
+export const isForeign = (stream: AddonStream, language: string | undefined): boolean =>
+  !!language && audioFitOf(stream, language) === 'foreign';
 
 /** Sorts best first, and foreign-language streams last. Equal streams keep their order. */
 export function rankStreams(streams: Streams, context = DEFAULT_RANK_CONTEXT): AddonStream[] {

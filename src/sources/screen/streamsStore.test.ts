@@ -242,6 +242,74 @@ describe('automatic picks', () => {
       'Reel 720p',
     ],
     [
+      'the resolution of the episode before, though its add-on names none and has another one',
+      { params: { launch: { kind: 'best', previousRelease: 'Dove\nReed.S01E01.720p.WEB-KITE\n855 MB' } } },
+      [
+        row('Dove', { description: 'Reed.S01E02.2160p.WEB-WREN\n13.9 GB' }),
+        row('Lark', { description: 'Reed.S01E02.720p.WEB-KITE\n722 MB' }),
+      ],
+      'Lark',
+    ],
+    [
+      'no dub, though the release of the episode before is above the size limit now',
+      {
+        settings: { maxFileSizeGb: 5 },
+        params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01.2160p.HDTV-WREN 4.9 GB' } },
+      },
+      [
+        row('German', { name: 'Reel', description: 'Reed.S01E02.GERMAN.1080p.HDTV-WREN 2 GB' }),
+        row('English', { name: 'Reel', description: 'Reed.S01E02.1080p.WEB-DL-DOVE 2 GB' }),
+        row('2160p', { name: 'Reel', description: 'Reed.S01E02.2160p.HDTV-WREN 6 GB' }),
+      ],
+      'English',
+    ],
+    [
+      'a file above the size limit before a recording',
+      {
+        settings: { maxFileSizeGb: 5 },
+        params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01-KITE 4.9 GB' } },
+      },
+      [row('Reel', { description: 'Reed.S01E02-KITE 5.2 GB' }), row('DVDSCR 0.4 GB')],
+      'Reel',
+    ],
+    [
+      'the language that was chosen in the settings before the resolution',
+      {
+        settings: { audioLanguage: 'de' },
+        params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01.GERMAN.1080p-TERN' } },
+      },
+      [row('German 2160p', { description: 'Reed.S01E02-TERN' }), row('1080p', { description: 'Reed.S01E02-TERN' })],
+      'German 2160p',
+    ],
+    [
+      'a cached file of a similar size, while that of the same group has yet to be cached',
+      { params: { launch: { kind: 'best', previousRelease: '[⚡] Reel\nReed.S01E01.1080p.x264-KITE 3 GB' } } },
+      [
+        row('Remux', { name: '[⚡] Reel', description: 'Reed.S01E02.1080p.Remux.x264-KITE 38 GB' }),
+        row('WEB', { name: '[⚡] Reel', description: 'Reed.S01E02.1080p.WEB-DL-WREN 3 GB' }),
+        row('[⏳] Reel', { description: 'Reed.S01E02.1080p.x264-KITE 3 GB' }),
+      ],
+      'WEB',
+    ],
+    [
+      'the same group, though its earlier name stated neither resolution nor caching',
+      { params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01-KITE' } } },
+      [row('[⚡] Attic', { description: 'Reed.S01E02' }), row('Reel', { description: 'Reed.S01E02.1080p-KITE' })],
+      'Reel',
+    ],
+    [
+      'the same name before a longer one',
+      { params: { launch: { kind: 'best', previousRelease: 'Reel 4K' } } },
+      [row('Reel 4K HDR'), row('Reel 4K')],
+      'Reel 4K',
+    ],
+    [
+      'no dub of a series with a language in its title',
+      { params: { title: 'Italian Kite', launch: { kind: 'best', previousRelease: 'Italian Kite S01E01 720p' } } },
+      [row('Italian Kite S01E02 720p ITA'), row('Italian Kite S01E02 1080p')],
+      'Italian Kite S01E02 1080p',
+    ],
+    [
       "the add-on's best for an episode whose description wasn't stored",
       { params: { launch: { kind: 'best', previousRelease: 'Reel' } } },
       [row('Attic 2160p'), ...described],
@@ -318,6 +386,15 @@ describe('automatic picks', () => {
       { params: { torrentTitle: 'Reel 720p\nKite.720p-KITE 🔎 Attic' } },
       [row('2160p', { addonName: 'Attic' }), row('Kite')],
       null,
+    ],
+    [
+      "the saved add-on's file within the size limit, whose name begins with a line of symbols",
+      { params: { torrentTitle: '[⚡]\nReel 720p\nKite.720p-KITE' }, settings: { maxFileSizeGb: 5 } },
+      [
+        row('2160p', { name: '[⚡]\nReel 2160p', addonName: 'Reel', description: '58 GB' }),
+        row('HD', { name: '[⚡]\nReel HD', addonName: 'Reel', description: '1 GB' }),
+      ],
+      'HD',
     ],
     [
       'no other torrent of the saved name, though no other row has it',
@@ -509,6 +586,17 @@ describe('automatic picks', () => {
     expect(screen.opened()).toEqual(['server']);
   });
 
+  test("a media server's file has no size limit", async () => {
+    const previousRelease = 'Reel\nKite.S01E01-KITE 4 GB';
+    const screen = openScreen({
+      settings: { maxFileSizeGb: 5 },
+      params: { launch: { kind: 'best', previousRelease } },
+    });
+    await screen.servers([{ ...SERVER, size: 60 * 1024 ** 3 }]);
+    await screen.respondAll([row('Reel', { description: 'Kite.S01E02-KITE 6 GB' })]);
+    expect(screen.opened()).toEqual(['server']);
+  });
+
   test('while offline, the list is only hidden for the preferred server', async () => {
     const followsServer = { launch: { kind: 'best', previousRelease: 'Your server\nHome' } } as const;
     for (const params of [next, followsServer, { ...next, preferServer: 's' }]) {
@@ -555,10 +643,10 @@ describe('automatic picks', () => {
     ['the first one', ['Show.x264-GROUP', 'Show.1080p.x265-OTHER', 'Show.480p.AV1-SMALL'], 'Show.1080p.x265-OTHER'],
     ['no similar dub', ['Show.4K-BIG', 'Show.720p.x264-GROUP', 'Show.720p.x264.ITALIAN'], 'Show.4K-BIG'],
     ['no recording', ['Show.4K-BIG', 'Show.720p.x264-GROUP', 'Show.HDCAM-SMALL'], 'Show.4K-BIG'],
-    ['a dub like it', ['Show.4K-BIG', 'Show.ITALIAN.720p.x264-GROUP', 'Show.480p.ITALIAN'], 'Show.480p.ITALIAN'],
+    ['a dub like it', ['Show.720p-BIG', 'Show.ITALIAN.720p.x264-GROUP', 'Show.480p.ITALIAN'], 'Show.480p.ITALIAN'],
   ])("if the last episode's release has no peers, %s is tried", async (_, releases, played) => {
-    const launch = { kind: 'nextEpisode', previousRelease: 'Show.720p.x264-GROUP' } as const;
-    const screen = openScreen({ settings: auto, params: { ...next, launch } });
+    const previousRelease = releases.find((name) => name.endsWith('GROUP'))!;
+    const screen = openScreen({ settings: auto, params: { launch: { ...next.launch, previousRelease } } });
     const hashOf = (index: number) => String(index).repeat(40);
     screen.world.statuses = Object.fromEntries(
       releases.map((name, index) => [
