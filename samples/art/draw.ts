@@ -176,14 +176,14 @@ async function film(page: Page, title: Title): Promise<void> {
   const unfinished = join(tmpdir(), `kinzo-${title.id}.mp4`);
   const encoder = spawn(
     findProgram('ffmpeg') ?? 'ffmpeg',
-    `-v error -y -f image2pipe -c:v mjpeg -framerate ${FRAME_RATE} -i - -c:v libx265 -preset slow -crf 27 -x265-params log-level=error -pix_fmt yuv420p -tag:v hvc1`
+    `-v error -y -f image2pipe -c:v mjpeg -framerate ${FRAME_RATE} -i - -vf scale=960:540:flags=area -c:v libx265 -preset slow -crf 27 -x265-params log-level=error -pix_fmt yuv420p -tag:v hvc1`
       .split(' ')
       .concat(unfinished),
     { stdio: ['pipe', 'inherit', 'inherit'] },
   );
   const ended = new Promise((resolve) => encoder.once('exit', resolve));
   for (let frame = 0; frame < FRAMES; frame++) {
-    const options = { width: 640, height: 360, time: frame / FRAME_RATE };
+    const options = { width: 1920, height: 1080, time: frame / FRAME_RATE };
     const jpeg = await page.evaluate(([n, s]) => window.frame(n, s), [title.name, options] as const);
     encoder.stdin.write(Buffer.from(jpeg, 'base64'));
   }
