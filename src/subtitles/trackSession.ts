@@ -99,7 +99,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       remember(subtitleId, selection.track.title, isFullText(selection.track));
     if (subtitleId && selection.kind === 'online') {
       const { entry } = selection;
-      remember(`addon:${entry.languageCode}`, subtitleSourceKey(entry), !entry.isForced);
+      remember(`addon:${entry.languageCode}`, subtitleSourceKey(entry), !entry.partialKind);
     }
     if (audio.saved && voice) remember(audio.saved, voice.title);
   }

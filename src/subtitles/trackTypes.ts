@@ -3,6 +3,7 @@ import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import type { SelectedTrack, VideoEvents } from '#/platform/video/videoView';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
+import type { EmbeddedSubtitleKind } from './choice/embeddedTrackKind';
 import type { CueText } from './cues/subtitleCues';
 
 export interface PlayerAudioTrack {
@@ -38,8 +39,8 @@ export interface OnlineSubtitle {
   languageCode: string;
   downloadUrl: string;
   hearing_impaired: boolean;
-  /** Lacks most of the dialogue: has only foreign-language lines, signs or a commentary. */
-  isForced?: boolean;
+  /** Set if the file is known to lack most of the dialogue. */
+  partialKind?: EmbeddedSubtitleKind;
   sourceAddonId: string;
   sourceAddonName: string;
   label?: string;

@@ -126,12 +126,11 @@ test('a slow task does not delay the result, and its own list follows later', as
 });
 
 test('every conversion is requested in the preferred language, and the other versions stay listed', async () => {
-  const MediaStreams = ['eng', 'ger'].map((Language, Index) => ({
-    Type: 'Audio',
-    Language,
-    Index,
-    IsDefault: Index === 0,
-  }));
+  const MediaStreams = [
+    { Type: 'Audio', Language: 'eng', Index: 0, IsDefault: true },
+    { Type: 'Audio', Language: 'ger', Index: 1 },
+    { Type: 'Subtitle', DeliveryMethod: 'External', DeliveryUrl: '/s', IsHearingImpaired: true },
+  ];
   const { client } = serverWith({
     'POST /Items/1/PlaybackInfo': ({ body }) => {
       const { AudioStreamIndex: audio, MediaSourceId: asked } = body as Record<string, unknown>;
@@ -154,7 +153,7 @@ test('every conversion is requested in the preferred language, and the other ver
     {
       title: 'Home · 4K',
       url: 'http://s/hls?id=4K&audio=1',
-      mediaServer: { method: 'transcode', audioStreamIndex: 1 },
+      mediaServer: { method: 'transcode', audioStreamIndex: 1, subtitles: [{ isHearingImpaired: true }] },
     },
     { title: 'Home · Cut', url: 'http://s/hls?id=Cut&audio=1', mediaServer: { audioStreamIndex: 1 } },
     { title: 'Home · HD', url: 'http://s/Videos/1/stream.mkv?static=true&mediaSourceId=b&Container=mkv' },

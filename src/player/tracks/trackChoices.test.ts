@@ -40,6 +40,12 @@ test("the server's subtitles come first, then the file's by language with text b
   expect(keys({ ...conversion, method: 'direct' })).toEqual(own);
 });
 
+test("a media server's signs are marked as such", () => {
+  const signs = { id: 'home:0', languageCode: 'eng', partialKind: 'signs' } as OnlineSubtitle;
+  const entries = subtitleEntries({ ...tracks, onlineSubtitles: [signs] }, undefined, ['en'], 600);
+  expect(entries.at(-1)).toMatchObject({ key: 'online:home:0', forced: false, tag: 'Signs' });
+});
+
 test.each(['eng', 'spa'])('the switch turns on the %s track that has all of the dialogue', (language) => {
   const subtitleTracks = ['Signs & Songs', 'Forced', 'Full'].map((title, index) => ({
     ...track(index, language),

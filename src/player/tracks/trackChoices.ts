@@ -101,17 +101,20 @@ export function subtitleEntries(
     });
   return [
     ...[...burnable, ...embedded].map((entry, order) => ({ ...entry, source: 'embedded' as const, order })),
-    ...onlineSubtitles.map(({ id, languageCode, language, label, isForced = false, sourceAddonName }, order) => ({
-      ...PLAIN,
-      key: `online:${id}`,
-      source: 'online' as const,
-      languageCode,
-      language,
-      title: label,
-      forced: isForced,
-      addonName: sourceAddonName,
-      order,
-    })),
+    ...onlineSubtitles.map(
+      ({ id, languageCode, language, label, partialKind: kind = 'full', sourceAddonName }, order) => ({
+        ...PLAIN,
+        key: `online:${id}`,
+        source: 'online' as const,
+        languageCode,
+        language,
+        title: label,
+        forced: kind === 'forced',
+        tag: kind === 'forced' ? null : embeddedSubtitleHint(kind),
+        addonName: sourceAddonName,
+        order,
+      }),
+    ),
   ];
 }
 

@@ -88,7 +88,7 @@ export function findSubtitleInLanguage(
   const fitting = files.filter(({ languageCode }) => subtitleLanguageMatches(languageCode, language));
   if (fitting.length === 0) return undefined;
   const chosen = recall();
-  const alike = asComplete(fitting, ({ isForced }) => !isForced, chosen);
+  const alike = asComplete(fitting, ({ partialKind }) => !partialKind, chosen);
   const exact = preferring(alike, ({ languageCode }) => languageCode === language);
   return preferring(exact, (file) => subtitleSourceKey(file) === chosen.title)[0];
 }

@@ -49,7 +49,7 @@ function decide(embedded: Track[], addons: string[], more: Partial<SubtitleDecis
     allowAddon: true,
     embedded: tracks(embedded),
     addons: addons.map((code) => {
-      const flags = { hearing_impaired: code.includes('+'), isForced: code.endsWith('!') };
+      const flags = { hearing_impaired: code.includes('+'), partialKind: code.endsWith('!') ? 'forced' : undefined };
       const sourceAddonId = code.endsWith('@') ? 'mediaserver:home' : 'a';
       return { languageCode: code.slice(0, 3), sourceAddonId, ...flags } as OnlineSubtitle;
     }),

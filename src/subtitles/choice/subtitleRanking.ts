@@ -93,14 +93,14 @@ function bestEmbedded(input: SubtitleDecisionInput): EmbeddedPick | undefined {
  * add-on's doesn't replace it only because it is for the hearing impaired.
  */
 function bestAddon({ addons, preferHearingImpaired, ...input }: SubtitleDecisionInput): AddonPick | undefined {
-  const full = addons.filter(({ isForced }) => !isForced);
+  const full = addons.filter(({ partialKind }) => !partialKind);
   for (const [tier, wanted] of wantedSubtitleLanguages(input.preferredLanguage, input.secondaryLanguage).entries()) {
     const related = full.filter(({ languageCode }) => subtitleLanguageMatches(languageCode, wanted));
     const code = canonicalSubtitleLanguage(wanted);
     const exact = related.filter(({ languageCode }) => canonicalSubtitleLanguage(languageCode) === code);
     const candidates = exact.length > 0 ? exact : related;
-    const own = preferHearingImpaired ? [] : candidates.filter((one) => /^mediaserver:/.test(one.sourceAddonId));
-    const eligible = own.length > 0 ? own : candidates;
+    const ofServer = preferHearingImpaired ? [] : candidates.filter((one) => /^mediaserver:/.test(one.sourceAddonId));
+    const eligible = ofServer.length > 0 ? ofServer : candidates;
     const entry = eligible.find((one) => one.hearing_impaired === preferHearingImpaired) ?? eligible[0];
     if (entry) return { kind: 'addon', entry, index: addons.indexOf(entry), tier };
   }

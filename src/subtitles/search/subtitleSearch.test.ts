@@ -119,15 +119,19 @@ test('requests to a media server only contain its authorization headers', () => 
   const server = {
     entryId: 'e',
     serverName: '',
-    subtitles: [{ url: 'u', language: null, title: 'Signs, SDH', isForced: false }],
-  } as ServerPlayRef;
-  const [entry] = mediaServerSubtitles(server, { 'X-Emby-Authorization': 'key', Cookie: 'c' });
+    subtitles: [
+      { url: 'u', language: null, title: 'Signs, SDH', isForced: false, isHearingImpaired: false },
+      { url: 'u', language: 'eng', title: 'English', isForced: false, isHearingImpaired: true },
+    ],
+  } as unknown as ServerPlayRef;
+  const [entry, flagged] = mediaServerSubtitles(server, { 'X-Emby-Authorization': 'key', Cookie: 'c' });
   expect(entry).toMatchObject({
     id: 'mediaserver:e:0',
     label: 'Signs, SDH',
-    isForced: true,
+    partialKind: 'signs',
     hearing_impaired: true,
     sourceAddonName: 'Your server',
   });
+  expect(flagged?.hearing_impaired).toBe(true);
   expect(entry?.requestHeaders).toEqual({ 'X-Emby-Authorization': 'key' });
 });

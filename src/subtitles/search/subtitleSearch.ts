@@ -149,7 +149,7 @@ export function mediaServerSubtitles(
       languageCode,
       downloadUrl: url,
       hearing_impaired: isHearingImpaired || isHearingImpairedTitle(title ?? ''),
-      isForced: isForced || subtitleTitleWordKind(title ?? '') !== undefined,
+      partialKind: isForced ? 'forced' : subtitleTitleWordKind(title ?? ''),
       ...(title && { label: title }),
       sourceAddonId,
       sourceAddonName: server.serverName || t('Your server'),

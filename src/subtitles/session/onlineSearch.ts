@@ -36,8 +36,9 @@ export const streamKeyOf = ({ stream }: TrackInput): string => [stream.url, stre
 export const titleKeyOf = ({ catalogId, imdbId, season, episode }: TrackInput): string =>
   [catalogId || imdbId, season, episode].join(':');
 
-/** A forced subtitle doesn't count as one in its language, since it lacks most of the dialogue. */
-const languageOf = ({ languageCode, isForced }: OnlineSubtitle) => !isForced && canonicalSubtitleLanguage(languageCode);
+/** A partial subtitle doesn't count as one in its language. */
+const languageOf = ({ languageCode, partialKind }: OnlineSubtitle) =>
+  !partialKind && canonicalSubtitleLanguage(languageCode);
 
 /** Searches online subtitles for the current stream. Another stream has another hash, so it needs a new search. */
 export function createOnlineSearch({ clock, probe, search }: TrackServices, onChange: () => void) {
