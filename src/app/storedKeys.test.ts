@@ -51,6 +51,7 @@ const KEPT_AT_SIGN_OUT = [
   'kinzo.chosenTracks.v1',
   'kinzo.defaultAddon.v1',
   'kinzo.kidBlocks.v2',
+  'kinzo.subtitleLanguages.v1',
   'kinzo.subtitleTimingMemory.v1',
   'kinzo.sync.deviceId',
   'kinzo.theme.v2.*.*',

@@ -95,7 +95,10 @@ function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}
     },
     syncMemory: new Map(),
     timingMemory: createSubtitleTimingMemory(createStoredEntries(storage, 'timing', clock.now)),
-    chosenTracks: createChosenTracks(createStoredEntries(storage, 'tracks', clock.now)),
+    chosenTracks: createChosenTracks(
+      createStoredEntries(storage, 'tracks', clock.now),
+      createStoredEntries(storage, 'languages', clock.now),
+    ),
     breadcrumb: (text) => crumbs.push(text),
     log: () => {},
     reportTiming: (line) => reports.push(line),
@@ -484,6 +487,20 @@ test.each([
   next.setTextTracks(...others);
   await pass(SEARCH_MS);
   expect(next.state().activeOnlineSubIdx ?? next.state().selectedSubtitleId).toBe(expected);
+});
+
+test("online subtitles of many other titles don't displace a chosen track", async () => {
+  const { open, pass } = createApp();
+  const play = (saved?: string) => {
+    const player = open({ initialSubtitleId: saved });
+    player.setTextTracks('eng Plain', 'eng Honorifics');
+    return player;
+  };
+  const first = play();
+  first.send({ type: 'selectSubtitle', id: '1' });
+  for (let title = 0; title < 300; title++) open({ catalogId: `other${title}`, initialSubtitleId: 'addon:fre' });
+  await pass(SEARCH_MS + LOAD_MS);
+  expect(play(first.savedChoices().subtitleId).state().selectedSubtitleId).toBe('1');
 });
 
 test('a chosen track is found in other releases, even if they use another code for its language', () => {

@@ -86,22 +86,20 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     offset: () => (choice.toRestore === input.initialSubtitleId && input.initialSubtitleOffset) || 0,
   };
 
-  function remember(saved: string, title: string, isFull = true): void {
-    if (titleId()) services.chosenTracks.write(titleId(), saved, { title, isFull });
-  }
-
   /** Remembers the titles of the chosen tracks too, since the saved choices only contain a language. */
   function rememberTracks(): void {
     const subtitleId = subtitleValueToSave(choice);
     const { selection } = choice;
     const voice = audioTracks.find(({ id }) => audio.byViewer && id === audio.id);
+    const remember = (saved: string, title: string, isFull: boolean) =>
+      titleId() && services.chosenTracks.write(titleId(), saved, { title, isFull });
     if (subtitleId && selection.kind === 'embedded')
       remember(subtitleId, selection.track.title, isFullText(selection.track));
     if (subtitleId && selection.kind === 'online') {
       const { entry } = selection;
       remember(`addon:${entry.languageCode}`, subtitleSourceKey(entry), !entry.partialKind);
     }
-    if (audio.saved && voice) remember(audio.saved, voice.title);
+    if (audio.saved && voice) remember(audio.saved, voice.title, true);
   }
 
   function savedChoices(): SavedTrackChoices {
@@ -124,7 +122,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     const online = search.results(choice.selection.kind !== 'none');
     choice = withOnlineList(choice, online.entries);
     const missing = missingFile(choice, online);
-    const language = missing && recall(missing).title;
+    const language = missing && services.chosenTracks.readFileLanguage(titleId(), missing);
     if (language) choice = { ...choice, toRestore: `addon:${language}` };
     choice = withRestored(choice, savedLookup, online);
     const { duration } = playback;
@@ -162,7 +160,8 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   function onLoaded(rememberedOffset: number): void {
     const saved = subtitleValueToSave(choice);
     // If the add-on lists other files next time, the language tells which of them to take.
-    if (saved && choice.selection.kind === 'online') remember(saved, choice.selection.entry.languageCode);
+    if (saved && titleId() && choice.selection.kind === 'online')
+      services.chosenTracks.writeFileLanguage(titleId(), saved, choice.selection.entry.languageCode);
     if (rememberedOffset !== 0 && currentOffset(choice) === 0) {
       choice = withOffset(choice, rememberedOffset);
       services.breadcrumb('sub_timing:restored:manual');

@@ -21,8 +21,11 @@ function withPlainLanguage(saved: string): string {
 /**
  * Remembers on this device which track was chosen for a film or series. The saved choice itself only contains a
  * language, so that it also fits other devices and releases.
+ *
+ * For an online subtitle, the saved choice contains its id. `fileEntries` contain the language of each id. They are
+ * stored separately, since a long series has so many files that they would displace the tracks of other titles.
  */
-export const createChosenTracks = (entries: StoredEntries) => {
+export const createChosenTracks = (entries: StoredEntries, fileEntries: StoredEntries) => {
   const keyOf = (titleId: string, saved: string) => sha256Hex(`${titleId}|${withPlainLanguage(saved)}`).slice(0, 16);
   return {
     read(titleId: string, saved: string): ChosenTrack {
@@ -31,6 +34,15 @@ export const createChosenTracks = (entries: StoredEntries) => {
     },
     write(titleId: string, saved: string, { title, isFull }: ChosenTrack): void {
       entries.write(keyOf(titleId, saved), { title, isFull });
+    },
+    readFileLanguage(titleId: string, saved: string): string | undefined {
+      const key = keyOf(titleId, saved);
+      // Older versions stored it among the tracks, as a title.
+      const { language = entries.read(key).title } = fileEntries.read(key);
+      return typeof language === 'string' ? language : undefined;
+    },
+    writeFileLanguage(titleId: string, saved: string, language: string): void {
+      fileEntries.write(keyOf(titleId, saved), { language });
     },
   };
 };

@@ -41,7 +41,7 @@ export const trackServices: TrackServices = {
     loadSubtitleFile(entry, signal, { ...byteSource, isNetworkClosed: addonService.isNetworkClosed }),
   syncMemory: new Map(),
   timingMemory: createSubtitleTimingMemory(stored('kinzo.subtitleTimingMemory.v1')),
-  chosenTracks: createChosenTracks(stored('kinzo.chosenTracks.v1')),
+  chosenTracks: createChosenTracks(stored('kinzo.chosenTracks.v1'), stored('kinzo.subtitleLanguages.v1')),
   breadcrumb: (text) => sessionBreadcrumbs.subtitlePick(text),
   log: (line) => console.log(`[Player] subtitle ${line}`),
   reportTiming: (context) =>
