@@ -544,6 +544,18 @@ test('a saved audio description is restored, but not replaced by a commentary', 
   ]).toEqual(['2', '0', null]);
 });
 
+test.each([
+  ['eng Surround', 'eng English'],
+  ['eng Audio description', 'eng English (audio description)'],
+])('after a change of engine, %j is found as %j by its index', (title, otherTitle) => {
+  const player = createApp().open();
+  player.setAudioTracks('eng', title);
+  player.send({ type: 'selectAudioTrack', id: '1' });
+  player.change({ engine: 'mpv' });
+  player.setAudioTracks('eng', otherTitle);
+  expect(player.state().selectedAudioTrackId).toBe('1');
+});
+
 test('the offset of an automatic choice is kept for its file, but not the choice itself', () => {
   const { open } = createApp();
   const player = open();
