@@ -193,7 +193,8 @@ test.each([
   const { open, pass } = createApp();
   const player = open({ initialSubtitleId, initialSubtitleOffset: 2 });
   const inUse = () => player.state().activeOnlineSubIdx ?? player.state().selectedSubtitleId;
-  player.setTextTracks('eng', 'ita');
+  // The subtitle was chosen on another device, so nothing is known of it, and a forced one may replace it.
+  player.setTextTracks('eng', 'ita Forced');
   expect(inUse()).toBe(beforeSearch);
   await pass(SEARCH_MS);
   expect(inUse()).toBe(afterSearch);
@@ -472,13 +473,17 @@ test('of several tracks in one language, the chosen one is restored, or on anoth
   }
 });
 
-test.each([
+test.each<[string, string[], string | number, Offer?]>([
   ['ger', ['eng', 'ger Forced'], LATE],
+  ['fre', ['ger', 'fre Forced'], FRENCH],
+  ['fre', ['ger', 'fre Forced'], '0', { isOffline: true }],
+  ['ger', ['ger Forced'], '0', { isOffline: true }],
   ['ger Forced', ['eng', 'ger Forced'], '1'],
+  ['por Europeu', ['pob Brasil', 'por Europeu SDH'], '1'],
   ['ger English', ['ger SDH', 'ger English (US)'], '1'],
   ['ger English [SDH]', ['ger English (US)', 'ger SDH'], '1'],
-])('after %j was chosen, a release with %j gets %j', async (chosen, others, expected) => {
-  const { open, pass } = createApp();
+])('after %j was chosen, a release with %j gets %j', async (chosen, others, expected, offer) => {
+  const { open, pass } = createApp(offer);
   const settings = { ...DEFAULT_SETTINGS, subtitleLanguage: 'de' };
   const first = open({ settings });
   first.setTextTracks(chosen);

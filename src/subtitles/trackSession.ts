@@ -7,7 +7,10 @@ import { classifyEmbeddedSubtitleTrack } from './choice/embeddedTrackKind';
 import { playerAudioTrack } from './choice/playerTracks';
 import {
   currentOffset,
+  findSaved,
   missingFile,
+  namesFile,
+  type SubtitleSelection,
   subtitleStartState,
   subtitleValueToSave,
   withOffset,
@@ -78,13 +81,29 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   const recall = (saved: string) => services.chosenTracks.read(titleId(), saved);
   const isFullText = (track: PlayerSubtitleTrack) =>
     classifyEmbeddedSubtitleTrack(track, embedded.tracks(), playback.duration || null).kind === 'full';
+  const isFull = (selection: SubtitleSelection) =>
+    selection.kind === 'embedded'
+      ? isFullText(selection.track)
+      : selection.kind === 'online' && !selection.entry.partialKind;
   const savedLookup = {
     track: (saved: string) =>
       findSavedTrack(embedded.tracks(), saved.replace(/^embedded:/, ''), () => recall(saved), isFullText),
     file: (files: readonly OnlineSubtitle[], language: string) =>
       findSubtitleInLanguage(files, language, () => recall(`addon:${language}`)),
-    offset: () => (choice.toRestore === input.initialSubtitleId && input.initialSubtitleOffset) || 0,
   };
+  /** The offset that was saved with the choice. */
+  const savedOffset = () => (choice.toRestore === input.initialSubtitleId && input.initialSubtitleOffset) || 0;
+
+  /**
+   * Whether the chosen subtitle is known to have had more dialogue than the one found for it. That isn't known of a
+   * choice on another device, and a file found by its id is the chosen one itself.
+   */
+  function hadMoreDialogue(found: SubtitleSelection): boolean {
+    const saved = choice.toRestore ?? '';
+    if (namesFile(saved) || isFull(found)) return false;
+    const chosen = recall(saved);
+    return chosen.title !== '' && chosen.isFull;
+  }
 
   /** Remembers the titles of the chosen tracks too, since the saved choices only contain a language. */
   function rememberTracks(): void {
@@ -93,11 +112,10 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     const voice = audioTracks.find(({ id }) => audio.byViewer && id === audio.id);
     const remember = (saved: string, title: string, isFull: boolean) =>
       titleId() && services.chosenTracks.write(titleId(), saved, { title, isFull });
-    if (subtitleId && selection.kind === 'embedded')
-      remember(subtitleId, selection.track.title, isFullText(selection.track));
+    if (subtitleId && selection.kind === 'embedded') remember(subtitleId, selection.track.title, isFull(selection));
     if (subtitleId && selection.kind === 'online') {
       const { entry } = selection;
-      remember(`addon:${entry.languageCode}`, subtitleSourceKey(entry), !entry.partialKind);
+      remember(`addon:${entry.languageCode}`, subtitleSourceKey(entry), isFull(selection));
     }
     if (audio.saved && voice) remember(audio.saved, voice.title, true);
   }
@@ -108,7 +126,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     return {
       // Keeps a saved subtitle that isn't available now, for example offline, so that the next playback can restore it.
       // Its own offset is kept too, not that of its replacement.
-      ...(toRestore && { subtitleId: toRestore, subtitleOffset: savedLookup.offset() }),
+      ...(toRestore && { subtitleId: toRestore, subtitleOffset: savedOffset() }),
       ...(subtitleId && { subtitleId, subtitleOffset: currentOffset(choice) }),
       ...(audio.saved && { audioTrackId: audio.saved }),
     };
@@ -124,9 +142,11 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     const missing = missingFile(choice, online);
     const language = missing && services.chosenTracks.readFileLanguage(titleId(), missing);
     if (language) choice = { ...choice, toRestore: `addon:${language}` };
-    choice = withRestored(choice, savedLookup, online);
+    const found = findSaved(choice, savedLookup, online);
+    const partial = found && hadMoreDialogue(found) ? found : undefined;
+    if (found && !partial) choice = withRestored(choice, found, savedOffset());
     const { duration } = playback;
-    choice = automaticChoice.follow(choice, { embedded: embedded.tracks(), online, settings, duration });
+    choice = automaticChoice.follow(choice, { embedded: embedded.tracks(), online, settings, duration, partial });
 
     const { selection } = choice;
     const entry = selection.kind === 'online' ? selection.entry : undefined;

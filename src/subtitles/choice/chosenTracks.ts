@@ -56,17 +56,8 @@ function preferring<Item>(items: readonly Item[], fits: (item: Item) => boolean)
 }
 
 /**
- * The items that are as complete as the chosen one. If it is known to have had all dialogue, nothing less replaces it: the
- * automatic choice may find a complete one elsewhere. On another device, nothing is known, and the title is empty.
- */
-function asComplete<Item>(items: readonly Item[], isFull: (item: Item) => boolean, chosen: ChosenTrack) {
-  const isKnownFull = chosen.title !== '' && chosen.isFull;
-  return isKnownFull ? items.filter(isFull) : preferring(items, (item) => isFull(item) === chosen.isFull);
-}
-
-/**
- * Finds the best track for a saved choice. Of equally complete ones, those with the title of the chosen one come first,
- * then those that are for the hearing impaired if it was, then the exact language before related ones.
+ * Finds the best track for a saved choice. Tracks that are as complete as the chosen one come first, then those with
+ * its title, then the exact language before related ones, then those that are for the hearing impaired if it was.
  */
 export function findSavedTrack<Track extends PlayerAudioTrack>(
   tracks: readonly Track[],
@@ -79,9 +70,10 @@ export function findSavedTrack<Track extends PlayerAudioTrack>(
   const chosen = recall();
   const code = canonicalSubtitleLanguage(saved);
   const isSdh = isHearingImpairedTitle(chosen.title);
-  const named = preferring(asComplete(fitting, isFull, chosen), ({ title }) => title === chosen.title);
-  const alike = preferring(named, ({ title }) => !chosen.title || isHearingImpairedTitle(title) === isSdh);
-  return preferring(alike, ({ language }) => canonicalSubtitleLanguage(language) === code)[0];
+  const alike = preferring(fitting, (track) => isFull(track) === chosen.isFull);
+  const named = preferring(alike, ({ title }) => title === chosen.title);
+  const exact = preferring(named, ({ language }) => canonicalSubtitleLanguage(language) === code);
+  return preferring(exact, ({ title }) => !chosen.title || isHearingImpairedTitle(title) === isSdh)[0];
 }
 
 /** Identifies a subtitle's source and kind, which are the same for all episodes of a series. */
@@ -89,8 +81,8 @@ export const subtitleSourceKey = ({ sourceAddonId, hearing_impaired }: OnlineSub
   hearing_impaired ? `${sourceAddonId} HI` : sourceAddonId;
 
 /**
- * Finds a subtitle in the saved language for another episode, which has other files. Prefers the exact language, then a
- * file of the same source and kind as the chosen one.
+ * Finds a subtitle in the saved language for another episode, which has other files. Files that are as complete as the
+ * chosen one come first, then the exact language, then those of its source and kind.
  */
 export function findSubtitleInLanguage(
   files: readonly OnlineSubtitle[],
@@ -100,7 +92,7 @@ export function findSubtitleInLanguage(
   const fitting = files.filter(({ languageCode }) => subtitleLanguageMatches(languageCode, language));
   if (fitting.length === 0) return undefined;
   const chosen = recall();
-  const alike = asComplete(fitting, ({ partialKind }) => !partialKind, chosen);
+  const alike = preferring(fitting, ({ partialKind }) => !partialKind === chosen.isFull);
   const exact = preferring(alike, ({ languageCode }) => languageCode === language);
   return preferring(exact, (file) => subtitleSourceKey(file) === chosen.title)[0];
 }

@@ -69,15 +69,14 @@ export interface OnlineSearchResults {
 interface SavedLookup {
   track(saved: string): PlayerSubtitleTrack | undefined;
   file(files: readonly OnlineSubtitle[], language: string): OnlineSubtitle | undefined;
-  /** The offset that was saved with the choice. */
-  offset(): number;
 }
 
-function findSaved(
-  saved: string,
+export function findSaved(
+  { toRestore: saved }: SubtitleChoice,
   lookup: SavedLookup,
   { entries, choosable }: Pick<OnlineSearchResults, 'entries' | 'choosable'>,
 ): SubtitleSelection | undefined {
+  if (!saved) return undefined;
   if (!saved.startsWith('addon:')) {
     const track = lookup.track(saved);
     if (track) return { kind: 'embedded', track };
@@ -90,13 +89,15 @@ function findSaved(
   return entry && { kind: 'online', entry };
 }
 
-/** Restores the saved choice once it is available, even in place of an automatic one. */
-export function withRestored(choice: SubtitleChoice, lookup: SavedLookup, online: OnlineSearchResults): SubtitleChoice {
+/** Restores the saved choice, even in place of an automatic one. */
+export function withRestored(
+  choice: SubtitleChoice,
+  selection: SubtitleSelection,
+  savedOffset: number,
+): SubtitleChoice {
   const { toRestore, offset } = choice;
-  const selection = toRestore && findSaved(toRestore, lookup, online);
-  if (!selection) return choice;
   // Uses the saved offset if the current one belongs to another subtitle.
-  const own = offset.owner === savedSubtitleOffsetKey(toRestore) ? offset.value : lookup.offset();
+  const own = toRestore && offset.owner === savedSubtitleOffsetKey(toRestore) ? offset.value : savedOffset;
   return withOffset({ ...choice, selection, origin: 'restored', toRestore: null }, own);
 }
 
@@ -108,8 +109,11 @@ export const withoutRestored = ({ languageCode }: OnlineSubtitle): SubtitleChoic
   offset: { value: 0, owner: null },
 });
 
+/** The language in a saved choice such as "embedded:ger". */
+export const savedLanguage = ({ toRestore }: SubtitleChoice): string => (toRestore ?? '').replace(/^\w+:/, '');
+
 /** Whether a saved choice contains an online subtitle's id, not only a language. */
-const namesFile = (saved: string) => /^addon:.*:/.test(saved);
+export const namesFile = (saved: string) => /^addon:.*:/.test(saved);
 
 /** Whether the search could still find the saved online subtitle. If so, the automatic choice waits. */
 function maySavedStillCome(saved: string, { entries, isSettled, isFinished }: OnlineSearchResults): boolean {

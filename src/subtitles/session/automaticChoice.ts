@@ -3,6 +3,7 @@ import {
   type OnlineSearchResults,
   type SubtitleChoice,
   type SubtitleSelection,
+  savedLanguage,
 } from '../choice/subtitleChoice';
 import {
   decideStartSubtitle,
@@ -18,6 +19,8 @@ interface Situation extends Pick<SubtitleDecisionInput, 'embedded'> {
   online: OnlineSearchResults;
   settings: TrackSettings;
   duration: number;
+  /** A subtitle in the language of the saved one, but with less dialogue. */
+  partial: SubtitleSelection | undefined;
 }
 
 /** If no embedded tracks are listed within this time, an add-on's subtitle may be chosen. */
@@ -31,13 +34,19 @@ export function createAutomaticChoice({ clock, breadcrumb, log }: TrackServices,
   let isDue = false;
   let lastBreadcrumb = '';
 
-  function decide(choice: SubtitleChoice, { embedded, online, settings, duration }: Situation): SubtitleChoice {
+  function decide(choice: SubtitleChoice, situation: Situation): SubtitleChoice {
+    const { embedded, online, settings, duration, partial } = situation;
     const tracks = { embedded, addons: online.choosable };
-    const decision = decideStartSubtitle(subtitleDecisionInput(tracks, settings, duration));
+    const decideFor = (subtitleLanguage: string) =>
+      decideStartSubtitle(subtitleDecisionInput(tracks, { ...settings, subtitleLanguage }, duration));
+    // A full subtitle in the saved language comes first, then one in the profile's languages, then the partial one.
+    const inSavedLanguage = partial && decideFor(savedLanguage(choice));
+    const isFound = inSavedLanguage && inSavedLanguage.kind !== 'none' && inSavedLanguage.tier === 0;
+    const decision = isFound ? inSavedLanguage : decideFor(settings.subtitleLanguage);
     const crumb = subtitleDecisionBreadcrumb(decision);
     if (crumb !== lastBreadcrumb) breadcrumb(crumb);
     lastBreadcrumb = crumb;
-    if (decision.kind === 'none') return choice;
+    if (decision.kind === 'none') return partial ? { ...choice, selection: partial, origin: 'auto' } : choice;
 
     const take = (selection: SubtitleSelection, info: string): SubtitleChoice => {
       log(`auto ${decision.kind} ${info} tier=${decision.tier} rule=${decision.rule} ${crumb}`);
