@@ -41,11 +41,13 @@ test.each([
   expect([...serverDisplayNames(entries as MediaServerEntry[]).values()]).toEqual(expected);
 });
 
-test('URLs under a linked server are secret, those with a longer port are not', () => {
-  addSecretBases(['http://learned:1']);
+test('URLs under a linked server are secret, those with a longer port or of an unlinked server are not', () => {
+  addSecretBases(['http://streaming:1']);
+  registerSecretBases(['http://unlinked:1']);
   registerSecretBases(['http://192.168.1.20:8096/', undefined]);
   const base = 'http://192.168.1.20:8096';
   expect(
-    [base, `${base.toUpperCase()}/Videos/1`, `${base}?x`, `${base}0/x`, 'http://learned:1', ''].map(isSecretUrl),
+    [base, `${base.toUpperCase()}/Videos/1`, `${base}?x`, `${base}0/x`, 'http://unlinked:1', ''].map(isSecretUrl),
   ).toEqual([true, true, true, false, false, false]);
+  expect(isSecretUrl('http://streaming:1/film')).toBe(true);
 });
