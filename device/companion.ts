@@ -41,7 +41,7 @@ export function createCompanion(options: CompanionOptions): Companion {
   const ownAddress = () => addresses.at(-1) ?? '';
   const films = createFilmRoutes({ home: options.home, downloads: folder, ownAddress });
   const downloads = createDownloads(options.home, folder);
-  const torrents = createTorrents(options.home, ownAddress);
+  const torrents = createTorrents(options.home, ownAddress, downloads.reservedBytes);
   app.route(`${base}/http`, relayRoutes());
   app.route(`${base}/films`, films.control);
   app.route(`${base}/discovery`, discoveryRoutes());

@@ -378,6 +378,27 @@ test('of two downloads that only fit one by one, the second fails at once', asyn
 });
 
 test.each([
+  ['the same disk', tmpdir(), 200_000],
+  ['another disk', '/dev/shm', 0],
+])(
+  "a running download on %s reserves its space there, which the torrents' cache leaves free",
+  async (_, disk, bytes) => {
+    const { url } = await startHost((_request, response) =>
+      response.writeHead(200, { 'content-length': older.length }).write(older.subarray(0, 100_000)),
+    );
+    const [own, folder] = [await mkdtemp(join(home, 'own-')), await mkdtemp(join(disk, 'kinzo-'))];
+    ends.push(() => rm(folder, { recursive: true }));
+    const kinzo = createDownloads(own, folder);
+    ends.push(() => kinzo.stop());
+    const ask = async (path: string, body: object) =>
+      (await kinzo.control.request(path, { method: 'POST', body: JSON.stringify(body) })).json();
+    await ask('/order', makeRequest('running', url));
+    await expect.poll(async () => (await ask('/list', {}))[0]?.received).toBe(100_000);
+    expect(await kinzo.reservedBytes()).toBe(bytes);
+  },
+);
+
+test.each([
   ['a partly downloaded film', 'a dead network', 100_000, () => UNREACHABLE_URL],
   ['a link', 'a login page', 0, async () => (await startHost((_request, response) => response.end('<p>Sign in'))).url],
 ])('%s waits while there is %s', async (name, _, begun, startCheck) => {

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { Hono } from 'hono';
@@ -16,6 +17,8 @@ import {
 
 interface Downloads {
   control: Hono;
+  /** How much of the free space on the disk of `home` running downloads still need. */
+  reservedBytes(): Promise<number>;
   stop(): Promise<void>;
 }
 
@@ -101,6 +104,13 @@ export function createDownloads(home: string, folder: string): Downloads {
 
   return {
     control,
+    async reservedBytes() {
+      const bytes = transfers?.reservedBytes() ?? 0;
+      if (bytes === 0) return 0;
+      // `folder` is missing if its disk was removed.
+      const [disk, homeDisk] = await Promise.all([folder, home].map((path) => stat(path).catch(() => null)));
+      return disk?.dev === homeDisk?.dev ? bytes : 0;
+    },
     async stop() {
       stopped = true;
       await ready.catch(() => {});

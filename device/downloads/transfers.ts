@@ -18,6 +18,8 @@ export interface Transfers {
   /** Stops and deletes all transfers of a file. */
   deleteFor(path: string): Promise<void>;
   reports(): TransferReport[];
+  /** How much of the free space running downloads still need, apart from `except`. */
+  reservedBytes(except?: TransferRecord): number;
   /** Calls `listener` when a transfer's state changes, but not for progress. */
   onChange(listener: (report: TransferReport) => void): () => void;
   /** Stops all transfers. Unfinished ones resume at the next start. */
@@ -69,6 +71,9 @@ export async function openTransfers(
     }
   }
 
+  const reservedBytes = (except?: TransferRecord) =>
+    [...admitted].reduce((sum, record) => sum + (record === except ? 0 : missingBytes(record)), 0);
+
   function emit({ record }: Transfer): void {
     for (const listener of listeners) listener(reportOf(record));
   }
@@ -84,8 +89,7 @@ export async function openTransfers(
         path: await pathInDownloads(downloads, record.path),
         signal: stop.signal,
         save: (received) => save({ ...record, received }),
-        reservedBytes: () =>
-          [...admitted].reduce((sum, other) => sum + (other === record ? 0 : missingBytes(other)), 0),
+        reservedBytes: () => reservedBytes(record),
         onStart() {
           admitted.add(record);
           record.state = 'RUNNING';
@@ -236,6 +240,7 @@ export async function openTransfers(
         for (const transfer of [...all.values()].filter(isMeant)) await drop(transfer);
       }),
     reports: () => [...all.values()].flatMap(({ record }) => (record.isForgotten ? [] : [reportOf(record)])),
+    reservedBytes,
     onChange(listener) {
       listeners.add(listener);
       return () => listeners.delete(listener);

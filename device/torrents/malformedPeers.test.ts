@@ -94,7 +94,7 @@ test('a tracker address that makes the engine throw does not end the companion',
 });
 
 test('a read beyond the end of a piece fails', async () => {
-  const store = new PieceStore(join(home, 'pieces'), 100);
+  const store = new PieceStore(join(home, 'pieces'), async () => 100);
   onTestFinished(() => store.clear());
   store.chunkLength = 5;
   await promisify(store.put).call(store, 0, Buffer.from('piece'));

@@ -17,6 +17,7 @@ export class PieceStore implements ChunkStore {
   /** Sorted by last use, oldest first. */
   private readonly held = new Map<number, HeldPiece>();
   private slots = 0;
+  maxBytes = 0;
   private file: Promise<FileHandle> | null = null;
   onDrop: (index: number) => void = () => {};
   /** Whether a piece is needed soon, so that it must not be replaced. */
@@ -24,23 +25,35 @@ export class PieceStore implements ChunkStore {
 
   constructor(
     private readonly path: string,
-    public maxBytes: number,
+    /** Returns the new `maxBytes` of a store that holds `bytes`. */
+    private readonly limit: (bytes: number) => Promise<number>,
   ) {}
 
   get bytes(): number {
     return this.held.size * this.chunkLength;
   }
 
+  /** Each `put` calls this too, since the disk's free space changes. */
+  async updateLimit(): Promise<void> {
+    this.maxBytes = await this.limit(this.bytes);
+  }
+
   put(index: number, bytes: Buffer, done: Done): void {
-    const piece = { slot: this.takeSlot(), length: bytes.length };
-    this.file ??= this.create();
-    this.file
-      .then((file) => file.write(bytes, 0, bytes.length, piece.slot * this.chunkLength))
-      .then(() => {
+    this.write(bytes)
+      .then((piece) => {
         this.held.set(index, piece);
         done(null);
       })
       .catch(done);
+  }
+
+  private async write(bytes: Buffer): Promise<HeldPiece> {
+    this.file ??= this.create();
+    const file = await this.file;
+    await this.updateLimit();
+    const slot = this.takeSlot();
+    await file.write(bytes, 0, bytes.length, slot * this.chunkLength);
+    return { slot, length: bytes.length };
   }
 
   private async create(): Promise<FileHandle> {

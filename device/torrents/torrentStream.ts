@@ -322,8 +322,10 @@ class Window {
   moveTo(piece: number, ahead: number): void {
     const isInside = piece >= this.from && piece <= this.to;
     this.at = piece;
-    // Moves in large steps, so that the requests to peers don't change with every piece.
-    if (isInside && this.to >= Math.min(this.last, piece + ahead / 2)) return;
+    const isLongEnough = this.to >= Math.min(this.last, piece + ahead / 2);
+    // Moves in large steps, so that the requests to peers don't change with every piece. Only shrinks if `ahead` has
+    // fallen a lot, because the disk is filling up.
+    if (isInside && isLongEnough && this.to <= piece + 2 * ahead) return;
     this.close();
     this.from = piece;
     this.to = Math.min(this.last, piece + ahead);

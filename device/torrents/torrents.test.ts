@@ -7,6 +7,7 @@ import { Hono } from 'hono';
 import { afterAll, expect, test, vi } from 'vitest';
 import WebTorrent, { type Torrent } from 'webtorrent';
 import { serve } from '../../server/serve';
+import { freeSpace } from '../freeSpace';
 import { createTorrents } from './torrents';
 import type { TorrentStatus } from './wire';
 
@@ -44,7 +45,13 @@ for (const path of leftovers) {
 }
 
 let address = '';
-const torrents = createTorrents(home, () => address, 1000);
+let isDiskReserved = false;
+const torrents = createTorrents(
+  home,
+  () => address,
+  async () => (isDiskReserved ? freeSpace(home) : 0),
+  1000,
+);
 const app = new Hono().route('/torrent', torrents.bytes).route('/', torrents.control);
 const served = await serve(app, 0);
 address = served.address;
@@ -85,6 +92,18 @@ test.runIf(existsSync('/dev/full'))('a film fails with the right verdict if the 
   await ask('close', { id });
   expect(await statusOf(id)).toEqual({ phase: 'failed', verdict: 'no_space' });
   await rm(folder, { recursive: true });
+});
+
+test('a playing film takes no further space once a download has reserved it', async () => {
+  await ask('start', { profile: 'balanced', cacheBytes: 12 * MEGABYTE });
+  const { id } = await open(shared.infoHash, 'sharer');
+  const url = await waitUntilReady(id);
+  isDiskReserved = true;
+  expect(film.equals(Buffer.from(await (await fetch(url)).arrayBuffer()))).toBe(true);
+  expect(await ask('usage')).toBeLessThan(8 * MEGABYTE);
+  isDiskReserved = false;
+  await ask('close', { id });
+  await ask('clear');
 });
 
 test('a film plays while it downloads, supports seeking and stays within the cache size', async () => {

@@ -21,7 +21,7 @@ const OPTIONS: TorrentOptions = {
   default_cache: 'gb1',
 };
 const DEFAULT_CACHE_BYTES = 1024 ** 3;
-/** Share of the free space that pieces may use, so that the disk never fills up. */
+/** Share of the available space that pieces may use, so that the disk never fills up. */
 const MAX_DISK_SHARE = 0.8;
 const TIMEOUT_MS = 30_000;
 /** The idle client keeps running for a while, since another film then starts sooner. */
@@ -43,8 +43,16 @@ interface KeptPieces {
   timer: NodeJS.Timeout;
 }
 
-/** Plays torrents while they download. `ownAddress` returns the companion's URL. */
-export function createTorrents(home: string, ownAddress: () => string, timeoutMs = TIMEOUT_MS): Torrents {
+/**
+ * Plays torrents while they download. `ownAddress` returns the companion's URL, and `reservedBytes` how much of the disk's
+ * free space running downloads still need.
+ */
+export function createTorrents(
+  home: string,
+  ownAddress: () => string,
+  reservedBytes: () => Promise<number>,
+  timeoutMs = TIMEOUT_MS,
+): Torrents {
   const folder = join(home, 'torrents');
   const ownFolder = join(folder, String(process.pid));
   /** Keyed by a random ID for each page that plays a film. Pages that play the same film share a stream. */
@@ -97,6 +105,11 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
     return bytes;
   }
 
+  async function cacheLimit(heldBytes: number): Promise<number> {
+    const available = heldBytes + (await freeSpace(home)) - (await reservedBytes());
+    return Math.min(cacheBytes, available * MAX_DISK_SHARE);
+  }
+
   async function openStream(request: TorrentRequest): Promise<TorrentStream> {
     clearTimeout(stopTimer);
     for (const [id, other] of streams) {
@@ -109,9 +122,8 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
       kept = null;
     } else await clearKept();
     await hasTidied;
-    const maxBytes = Math.min(cacheBytes, (await freeSpace(home)) * MAX_DISK_SHARE);
-    const store = keptFilm?.store ?? new PieceStore(join(ownFolder, String(count++)), maxBytes);
-    store.maxBytes = maxBytes;
+    const store = keptFilm?.store ?? new PieceStore(join(ownFolder, String(count++)), cacheLimit);
+    await store.updateLimit();
     client ??= startClient();
     return new TorrentStream({
       client: await client,
