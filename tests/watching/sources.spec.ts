@@ -182,24 +182,36 @@ test('without an engine torrents play through a streaming server, and without th
   page,
   world,
 }) => {
-  const keepServers = async (servers: string[]) => {
-    await page.goto('/dev.html?page=device');
-    await page.getByRole('heading', { name: 'Device' }).waitFor();
-    await page.evaluate(`device.keyValueStore.set('kinzo.streamingServers.v1', '${JSON.stringify(servers)}')`);
-    await page.goto('/');
-  };
   await page.route('**/torrents/options', (route) => route.fulfill({ status: 404 }));
   await planStreams(world, 'cinemeta', NO_STREAMS);
   await enterWith(page, world, ['cinemeta', 'hive']);
-  await keepServers([`${world.samples}/streaming-server`]);
+  await pressPlay(page, FILM);
+  await expect(page.getByText('Nothing to play')).toBeVisible(TIMEOUT);
+  await expect(rows(page)).toHaveCount(0);
+
+  await page.goto('/dev.html?page=device');
+  await page.getByRole('heading', { name: 'Device' }).waitFor();
+  const servers = JSON.stringify([`${world.samples}/streaming-server`]);
+  await page.evaluate(`device.keyValueStore.set('kinzo.streamingServers.v1', '${servers}')`);
+  await page.goto('/');
   await pressPlay(page, FILM);
   await sourceRow(page, 'P2P').click(TIMEOUT);
   await expectPlaying(page);
 
-  await keepServers([]);
-  await pressPlay(page, FILM);
-  await expect(page.getByText('Nothing to play')).toBeVisible(TIMEOUT);
-  await expect(rows(page)).toHaveCount(0);
+  // In the player, the viewer chooses the torrent, and returns to the other source before the server has responded.
+  await resetSamples(world);
+  await planStreams(world, 'cinemeta', { body: { streams: [{ name: 'Card', url: world.samples + CARD }] } });
+  await pressControl(page, 'Change source');
+  await sourceRow(page, 'Card').click(TIMEOUT);
+  await expectPlaying(page);
+  await planSample(world, { path: '/streaming-server/heartbeat', delayMs: 2000 });
+  await pressControl(page, 'Change source');
+  const response = page.waitForResponse((one) => Boolean(one.request().postData()?.includes('/heartbeat')));
+  await sourceRow(page, 'P2P').click();
+  await sourceRow(page, 'Card').click();
+  await (await response).finished();
+  await pressControl(page, 'Change source');
+  await expect(sourceRow(page, 'Card')).toContainText('Playing');
 });
 
 test("the user's badges replace the built-in ones until they are switched off", async ({ page, world }) => {

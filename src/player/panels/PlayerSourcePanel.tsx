@@ -90,10 +90,14 @@ export function PlayerSourcePanel({
     });
   }, [visible, hasAddons, offline]);
 
+  // A torrent that is still being prepared must not start once the viewer has closed the panel.
+  useEffect(() => (visible ? pick.cancel : undefined), [visible, pick]);
+
   const refuse = () =>
     showDialog({ title: t('Cannot play this source'), message: t('Try another source.'), icon: TriangleAlert });
 
   async function choose(stream: AddonStream, index: number): Promise<void> {
+    pick.cancel();
     const play = (playable: AddonStream) => {
       sessionBreadcrumbs.sourceChosen(index, rows.length);
       onClose();
