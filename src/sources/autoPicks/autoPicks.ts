@@ -99,7 +99,9 @@ function savedRow(input: PickInput): AddonStream | undefined {
   const chosen = chosenUrl && rows.find(({ url }) => url === chosenUrl);
   if (chosen) return chosen;
   if (torrentInfoHash) {
-    const candidates = rowsOfTorrent(input, torrentInfoHash).filter((row) => !isTorrentOnly(row) || canPlayP2p(p2p));
+    // The torrent of a link that was chosen for a party only replaces it if no add-on returns the link.
+    const playsTorrents = canPlayP2p(p2p) && !(chosenUrl && scan.scanning);
+    const candidates = rowsOfTorrent(input, torrentInfoHash).filter((row) => !isTorrentOnly(row) || playsTorrents);
     return (
       candidates.find(({ fileIdx }) => fileIdx !== undefined && fileIdx === torrentFileIdx) ??
       (torrentTitle ? findSavedRelease(candidates, torrentTitle, settings) : undefined) ??

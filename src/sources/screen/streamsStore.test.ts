@@ -500,6 +500,18 @@ describe('automatic picks', () => {
     },
   );
 
+  test.each([
+    ['that link plays', [row('link')], ['link']],
+    ['the torrent plays if the link is gone', [], ['torrent']],
+  ])('if the torrent of the link that was chosen for a party is found first, %s', async (_, rows, opened) => {
+    const params = { torrentInfoHash: A, launch: { kind: 'resume', chosenUrl: 'http://link' } } as const;
+    const screen = openScreen({ params });
+    screen.world.statuses = { [A]: { phase: 'ready', url: 'http://torrent' } };
+    await screen.respond('a', [{ name: 'torrent', infoHash: A }]);
+    await screen.respond('b', rows);
+    await expect.poll(screen.opened).toEqual(opened);
+  });
+
   test("a late media server is picked if nothing else was, at the server's resume position, but not after a tap", async () => {
     const outside = { name: 'outside', externalUrl: 'http://x' };
     const [waiting, tapped] = [openScreen({ settings: auto }), openScreen({ settings: auto })];
