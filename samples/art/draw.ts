@@ -138,10 +138,10 @@ const DRAW: Record<string, (page: Page, title: Title) => Promise<void>> = {
   },
   async stills(page, title) {
     for (let still = 0; still < STILL_COUNT; still++) {
-      const options = { width: 960, height: 540, time: still * 7, variant: still, ...VIEWS[still] };
+      const options = { width: 1696, height: 954, time: still * 7, variant: still, ...VIEWS[still] };
       save(
         `${title.id}/still-${still}.webp`,
-        await page.evaluate(([n, s]) => window.paint(n, s, 0.74, 480), [title.name, options] as const),
+        await page.evaluate(([n, s]) => window.paint(n, s, 0.7, 848), [title.name, options] as const),
       );
     }
   },
