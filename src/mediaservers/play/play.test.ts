@@ -23,11 +23,13 @@ function serverWith(handlers: Parameters<typeof createFakeBackend>[0]) {
 }
 
 function startPlay() {
-  const { client, requests } = serverWith({ 'POST /Sessions/Playing/Stopped': () => ({}) });
+  const state = { paused: false, finished: false, hidden: false, isServerDown: false };
+  const respond = () => ({ status: state.isServerDown ? 503 : 204 });
+  const reports = ['', '/Progress', '/Stopped'].map((name) => [`POST /Sessions/Playing${name}`, respond]);
+  const { client, requests } = serverWith(Object.fromEntries(reports));
   const clock = { ...systemClock, now: () => Date.now() };
   const plays = createServerPlays(async () => client, clock);
   const ref = { entryId: 'e', itemId: 'Mark', playSessionId: 'p', method: 'transcode' } as ServerPlayRef;
-  const state = { paused: false, finished: false, hidden: false };
   const [sight, pageEnd] = [createListeners('test'), createListeners('test')];
   const reporting = startPlayReporting(
     ref,
@@ -80,6 +82,21 @@ test('a pause is reported once, since the viewer may watch on elsewhere', async 
   end();
   expect(await after(0)).toBe('');
 });
+
+test.each([
+  ['after a minute', false, 59_000, 'Stopped(keeps position)'],
+  ['in a hidden app', true, 0, 'Stopped'],
+])(
+  'a pause that the server misses is reported again, and counts as stopped only %s',
+  async (_, hidden, ms, stopped) => {
+    const { after } = startPlay();
+    await after(1000);
+    expect(await after(1000, { isServerDown: true, paused: true })).toBe('Progress');
+    expect(await after(70_000, { hidden })).toBe(Array(7).fill('Progress').join(' '));
+    expect(await after(10_000 + ms, { isServerDown: false })).toBe('Progress');
+    expect(await after(10_000)).toBe(stopped);
+  },
+);
 
 test('a film that is left paused in its credits stays watched', async () => {
   const { after } = startPlay();

@@ -28,8 +28,9 @@ const LONG_PAUSE_MS = 60_000;
 
 /**
  * Reports a play to its server: the start, the position every ten seconds and after a pause or seek, the watched mark,
- * and the end. A pause is reported once, since the viewer may watch on elsewhere. The play counts as stopped when the
- * page closes, and when it is paused for long or in a hidden app, until it goes on.
+ * and the end. Once the server has the position of a pause, it isn't reported again, since the viewer may watch on
+ * elsewhere. The play then counts as stopped after a minute or in a hidden app, until it goes on. It also counts as
+ * stopped when the page closes.
  */
 export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters, services: ReportingServices) {
   const { plays, clock } = services;
@@ -38,12 +39,14 @@ export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters,
   let wasPaused: boolean | undefined;
   let hasSought = false;
   let reportedAt = 0;
+  /** Whether the latest report of the position has failed. */
+  let hasFailed = false;
   let endTick: Unsubscribe;
 
-  /** Only a pause is that long without a report. */
+  /** Playback reports every ten seconds, so a minute without a report means a pause. */
   const isLongPause = () => clock.now() - reportedAt >= LONG_PAUSE_MS;
 
-  /** Failures are ignored, since the next report replaces this one. */
+  /** Ignores failures. Only a missed position matters, which `tick` reports again. */
   function send(request: (client: MediaServerClient, report: PlaybackReport) => Promise<void>): void {
     const report = { ...ref, positionMs: positionMs(), isPaused: getters.paused() };
     plays
@@ -65,7 +68,7 @@ export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters,
   }
 
   function updateRunning(): void {
-    if (!getters.paused() || hasSought) setRunning(true);
+    if (!getters.paused() || hasSought || hasFailed) setRunning(true);
     else if (services.isHidden() || isLongPause()) setRunning(false);
   }
 
@@ -78,12 +81,16 @@ export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters,
     }
     updateRunning();
     const paused = getters.paused();
-    const isDue = hasSought || paused !== (wasPaused ?? paused) || (!paused && clock.now() - reportedAt >= PROGRESS_MS);
+    const isOutdated = (!paused || hasFailed) && clock.now() - reportedAt >= PROGRESS_MS;
+    const isDue = hasSought || paused !== (wasPaused ?? paused) || isOutdated;
     wasPaused = paused;
     if (!isRunning || !isDue) return;
     hasSought = false;
     reportedAt = clock.now();
-    send((client, report) => client.reportProgress(report));
+    const setFailed = (failed: boolean) => () => {
+      hasFailed = failed;
+    };
+    send((client, report) => client.reportProgress(report).then(setFailed(false), setFailed(true)));
   }
 
   const ends = [
