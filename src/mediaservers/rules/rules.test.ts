@@ -116,7 +116,9 @@ test.each<[string, ServerItem['UserData'], Partial<HistoryItem> | undefined, num
   ['left on the server', { LastPlayedDate: AFTER }, {}, 900],
   ['finished on the server', { LastPlayedDate: AFTER, Played: true, PlaybackPositionTicks: 0 }, {}, 0],
   ['never seen here', {}, undefined, 900],
-  ['opened here for a moment', { LastPlayedDate: BEFORE }, { currentTime: 2 }, 900],
+  ['opened here for a moment', { LastPlayedDate: BEFORE }, { currentTime: 50 }, 900],
+  ['begun here', { LastPlayedDate: BEFORE, PlaybackPositionTicks: 0 }, { currentTime: 50 }, 50],
+  ['finished on the server after that', { LastPlayedDate: AFTER, PlaybackPositionTicks: 0 }, { currentTime: 50 }, 0],
 ])('the resume position of an item that was last %s', (_, userData, local, seconds) => {
   const row: HistoryItem = {
     imdbId: 'tt1',

@@ -178,10 +178,10 @@ export function serverResumeSeconds(userData: ServerUserData | undefined, local?
  * continued it from another source or in the server's own player. 0 means the start.
  */
 export function newerPositionSeconds(userData: ServerUserData | undefined, local: HistoryItem | undefined): number {
-  const playedAt = playedHereAt(local);
-  const isServerNewer = parseServerDate(userData?.LastPlayedDate) > playedAt;
-  if (playedAt === 0 || isServerNewer) return ticksToMs(userData?.PlaybackPositionTicks) / 1000;
-  return resumeSecondsFor(local) ?? 0;
+  const onServer = ticksToMs(userData?.PlaybackPositionTicks) / 1000;
+  const isServerNewer = parseServerDate(userData?.LastPlayedDate) > (parseTime(local?.watchedAt) ?? 0);
+  const isOnlyOnServer = onServer > 0 && playedHereAt(local) === 0;
+  return isServerNewer || isOnlyOnServer ? onServer : (resumeSecondsFor(local) ?? 0);
 }
 
 export interface ServerArtRef {
