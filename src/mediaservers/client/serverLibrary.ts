@@ -136,6 +136,12 @@ export class ServerLibrary extends ServerSession {
     return readServerItem(await this.getAsUser(path, path, { Fields: fields }));
   }
 
+  /** Jellyfin 12 keeps a resume position for each version of a film, in an item with the file's id. */
+  async otherVersions({ Id, fileIds = [] }: ServerItem): Promise<ServerItem[]> {
+    const others = this.flavor === 'jellyfin' ? fileIds.filter((id) => id !== Id) : [];
+    return (await Promise.all(others.map((id) => this.item(id).catch(() => null)))).flatMap((item) => item ?? []);
+  }
+
   imageUrl(itemId: string, height = 450): string {
     return this.url(`/Items/${segment(itemId)}/Images/Primary`, { maxHeight: height, quality: 90 });
   }

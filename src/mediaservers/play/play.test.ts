@@ -106,20 +106,26 @@ test('a film that is left paused in its credits stays watched', async () => {
 });
 
 test.each([
-  ['its own position', 80, '10', 80],
-  ["the film's position, which older servers keep for all versions", 0, '10', 30],
-  ["another version's position if that was played later", 80, '09', 30],
-])('a version of a film resumes at %s', async (_, own, hour, wanted) => {
-  const at = (seconds: number, hour: string) => () => ({
+  ['where the last one was left', 80, '10', 80],
+  ["at the film's position, which older servers keep for all of them", 0, '10', 30],
+  ["at the main version's position if that was played later", 80, '09', 30],
+  ["at the main version's position if the other one doesn't load", 80, 'never', 30],
+])('the versions of a film resume %s', async (_, seconds, hour, wanted) => {
+  const version = (Id: string, position: number, at: string) => () => ({
     body: {
-      Id: 'any',
-      UserData: { PlaybackPositionTicks: seconds * 1e7, LastPlayedDate: `2026-01-01T${hour}:00:00Z` },
+      Id,
+      MediaSources: [{ Id: 'film' }, { Id: '4k' }],
+      UserData: { PlaybackPositionTicks: position * 1e7, LastPlayedDate: `2026-01-01T${at}:00:00Z` },
     },
   });
-  const { client } = serverWith({ 'GET /Items/film': at(30, '10'), 'GET /Items/4k': at(own, hour) });
+  const { client } = serverWith({
+    'GET /Items/film': version('film', 30, '10'),
+    'GET /Items/4k': hour === 'never' ? () => new Promise(() => {}) : version('4k', seconds, hour),
+  });
   const plays = createServerPlays(async () => client, systemClock);
-  const ref = { entryId: 'e', itemId: 'film', mediaSourceId: '4k' } as ServerPlayRef;
-  expect(await plays.serverResumeFor(ref, undefined)).toBe(wanted);
+  const resume = plays.serverResumeFor({ entryId: 'e', itemId: 'film' } as ServerPlayRef, undefined);
+  await pass(6000);
+  expect(await resume).toBe(wanted);
 });
 
 test('a play that was stopped for another one sends no further reports', async () => {

@@ -5,7 +5,7 @@ import type { HistoryItem } from '#/library/history/historyItem';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { progressEvents } from '../progressEvents';
 import { clientForEntry } from '../registry/mediaServerRegistry';
-import { parseServerDate, serverResumeSeconds } from '../rules/serverItems';
+import { lastPlayedVersion, serverResumeSeconds } from '../rules/serverItems';
 import { preferredAudioIndex, type ServerStreamOption, serverStreamOptions } from './streamOptions';
 
 /** A conversion that renders no frame within this time counts as failed. */
@@ -113,22 +113,17 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
 
     /**
      * Returns the server's resume position in whole seconds, or null if this device played the item later. Waits six
-     * seconds at most.
+     * seconds at most. All versions of a film resume where the last one was left.
      */
     async serverResumeFor(ref: ServerPlayRef, local: HistoryItem | undefined): Promise<number | null> {
-      const { entryId, itemId, mediaSourceId } = ref;
-      const asked = clientOf(entryId).then(async (client) => {
-        // Jellyfin 12 keeps a position for each version of a film, in an item with the file's id.
-        const isVersion = client?.flavor === 'jellyfin' && mediaSourceId !== itemId;
-        const [film, version] = await Promise.all([
-          client?.item(itemId),
-          isVersion ? client.item(mediaSourceId).catch(() => null) : null,
-        ]);
-        // The television may have played another version since.
-        const playedAt = (item: typeof version = null) => parseServerDate(item?.UserData?.LastPlayedDate);
-        return version?.UserData?.PlaybackPositionTicks && !(playedAt(film) > playedAt(version)) ? version : film;
-      });
-      return serverResumeSeconds((await withinBudget(asked, RESUME_WAIT_MS, clock))?.UserData, local);
+      const client = clientOf(ref.entryId);
+      const film = client.then((server) => server?.item(ref.itemId));
+      const versions = film.then(async (item) => (item ? (await client)?.otherVersions(item) : []));
+      const [item, others] = await Promise.all([
+        withinBudget(film, RESUME_WAIT_MS, clock),
+        withinBudget(versions, RESUME_WAIT_MS, clock),
+      ]);
+      return serverResumeSeconds(item ? lastPlayedVersion(item, others ?? []).UserData : undefined, local);
     },
   };
   return plays;

@@ -39,6 +39,7 @@ export interface ServerItem
   ProviderIds?: Record<string, string>;
   /** Only set if they were requested. */
   Genres?: string[];
+  fileIds?: string[];
   ImageTags?: Record<string, string>;
   BackdropImageTags?: string[];
   ParentBackdropImageTags?: string[];
@@ -67,6 +68,9 @@ export function readServerItem(value: unknown): ServerItem | null {
     Id,
     ProviderIds: textsByName(given.ProviderIds),
     ...(Array.isArray(given.Genres) && { Genres: textList(given.Genres) }),
+    ...(Array.isArray(given.MediaSources) && {
+      fileIds: recordsIn(given.MediaSources).map(({ Id }) => serverText(Id)),
+    }),
     ImageTags: textsByName(given.ImageTags),
     BackdropImageTags: textList(given.BackdropImageTags),
     ParentBackdropImageTags: textList(given.ParentBackdropImageTags),
@@ -182,6 +186,14 @@ export function newerPositionSeconds(userData: ServerUserData | undefined, local
   const isServerNewer = parseServerDate(userData?.LastPlayedDate) > (parseTime(local?.watchedAt) ?? 0);
   const isOnlyOnServer = onServer > 0 && playedHereAt(local) === 0;
   return isServerNewer || isOnlyOnServer ? onServer : (resumeSecondsFor(local) ?? 0);
+}
+
+/** Returns the version of a film that was last left half-way, unless `film` itself was played later. */
+export function lastPlayedVersion(film: ServerItem, versions: readonly ServerItem[]): ServerItem {
+  const playedAt = ({ UserData }: ServerItem) => parseServerDate(UserData?.LastPlayedDate) || 0;
+  return versions
+    .filter(({ UserData }) => UserData?.PlaybackPositionTicks)
+    .reduce((last, version) => (playedAt(version) >= playedAt(last) ? version : last), film);
 }
 
 export interface ServerArtRef {
