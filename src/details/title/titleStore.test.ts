@@ -138,6 +138,20 @@ test('a film that only a media server knows has a page', async () => {
   expect(state()).toMatchObject({ phase: { kind: 'shown', meta: { name: 'Our holiday' } }, trackingId: ID });
 });
 
+test("a media server's film has a page while the add-ons fail, and gets its details later", async () => {
+  const getMetadataOrThrow = vi.fn(async () => ({ id: ID, name: 'Name' }));
+  getMetadataOrThrow.mockRejectedValueOnce(new Error('away')).mockRejectedValueOnce(new Error('away'));
+  const { state, tryLater, comeBack } = openTitle(ID, 'movie', { getMetadataOrThrow }, undefined, 'Our holiday');
+  await pass(0);
+  for (const name of ['Our holiday', 'Name']) {
+    comeBack();
+    await pass(0);
+    expect(state().phase).toMatchObject({ kind: 'shown', meta: { name } });
+  }
+  comeBack();
+  expect([tryLater.mock.calls.length, getMetadataOrThrow.mock.calls.length]).toEqual([2, 3]);
+});
+
 test('a title that failed to load is retried automatically, and its message stays until then', async () => {
   const getMetadataOrThrow = vi.fn(async () => ({ id: ID, name: 'Name' }));
   getMetadataOrThrow.mockRejectedValueOnce(new Error('away')).mockRejectedValueOnce(new Error('away'));

@@ -78,6 +78,8 @@ export interface TitleStoreServices {
 export function createTitleStore(id: string, type: string, services: TitleStoreServices, nameOnServer?: string) {
   const { catalog, loadDetailsExtra, storage, clock, backendOnline } = services;
   const kind = type === 'movie' ? 'movie' : 'series';
+  /** Shown for a film on a media server while no add-on has its metadata. */
+  const placeholder: AddonMeta | null = nameOnServer ? { id, name: nameOnServer } : null;
   const timers: Unsubscribe[] = [];
   let isOpen = false;
 
@@ -147,12 +149,17 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
   }
 
   async function loadInfo(meta: AddonMeta): Promise<void> {
+    const { phase } = store.getState();
     // Some catalogues name the IMDb title only in the ids of its episodes. A list of several series has no such id.
     const [ofEpisodes, ...others] = new Set(meta.videos?.map((video) => episodeNumbersFromId(video.id)?.imdbId));
     const known = cardImdbId(meta) ?? (others.length === 0 ? ofEpisodes : undefined);
     const choice = trackingIdFor(type === 'movie' ? filmIdOf(id, meta) : id, known);
     const lookupPending = choice.needsLookup && isMovieOrSeriesType(type);
-    set({ phase: { kind: 'waitingForExtra', meta }, trackingId: choice.imdbId, lookupPending });
+    set({
+      phase: phase.kind === 'shown' ? { ...phase, meta } : { kind: 'waitingForExtra', meta },
+      trackingId: choice.imdbId,
+      lookupPending,
+    });
     timers.push(clock.after(DETAILS_REVEAL_GRACE_MS, reveal));
     void loadEpisodeMap(meta);
 
@@ -164,16 +171,26 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
     reveal();
   }
 
+  function showsPlaceholder(): boolean {
+    const { phase } = store.getState();
+    return 'meta' in phase && phase.meta === placeholder;
+  }
+
+  function showWithoutMetadata(text: string): void {
+    if (!placeholder) set({ phase: { kind: 'failed', text } });
+    else if (!showsPlaceholder()) void loadInfo(placeholder);
+  }
+
   async function loadMetadata(): Promise<void> {
     try {
-      const found = await catalog.getMetadataOrThrow(type, id);
-      const meta = found ?? (nameOnServer ? { id, name: nameOnServer } : null);
-      if (!meta) set({ phase: { kind: 'failed', text: t('No details were found for this title.') } });
-      else if (isOpen) void loadInfo(meta);
+      const meta = await catalog.getMetadataOrThrow(type, id);
+      if (!isOpen) return;
+      if (meta) void loadInfo(meta);
+      else showWithoutMetadata(t('No details were found for this title.'));
     } catch (error) {
       console.warn('[Metadata] Failed to load:', errorSummary(error));
       if (!isOpen) return;
-      set({ phase: { kind: 'failed', text: loadFailure(error) } });
+      showWithoutMetadata(loadFailure(error));
       backendOnline.tryLater();
     }
   }
@@ -196,7 +213,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
     open(): Unsubscribe {
       isOpen = true;
       const stopFollowing = backendOnline.subscribe(() => {
-        if (store.getState().phase.kind === 'failed') load();
+        if (store.getState().phase.kind === 'failed' || showsPlaceholder()) load();
       });
       load();
       return () => {

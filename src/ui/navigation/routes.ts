@@ -19,7 +19,7 @@ export interface MetadataRouteParams {
   /** "movie", "series" or another type that an add-on declares. */
   type: string;
   season?: number;
-  /** A film's name on a media server, for the page of one that no add-on knows. */
+  /** A film's name on a media server, for the page of a film that no add-on knows. */
   nameOnServer?: string;
 }
 
