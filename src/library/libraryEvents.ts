@@ -4,6 +4,7 @@ import type { HandoffNotice } from './sync/syncEngine';
 export interface MarkedTitle {
   imdbId: string;
   type: 'movie' | 'series';
+  title?: string;
   season?: number;
   episode?: number;
 }

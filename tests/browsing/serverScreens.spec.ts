@@ -12,6 +12,7 @@ import { button, field, openTab } from '../pages/locators';
 import { expectPlaying, pauseAt, pressControl, videoState } from '../pages/playerPage';
 import { enterAddress, expectStatus, linkFromConnections, linkServer } from '../pages/serverPages';
 import { openSettings } from '../pages/settingsPage';
+import { planSample } from '../samples';
 
 const row = (page: Page, name: string) => page.getByRole('group', { name, exact: true });
 const card = (page: Page, rowName: string, name: string) => row(page, rowName).getByRole('button', { name });
@@ -224,6 +225,18 @@ test('a server is reached at its remote address, and the selected version of a f
   await expect(row(page, 'In progress')).toHaveCount(0);
 });
 
+test("a server's film can be marked as watched while no add-on responds", async ({ page, world }) => {
+  const server = await sampleServer(world, 'jellyfin');
+  await enterAsGuest(page);
+  await linkServer(page, server);
+  await planSample(world, { path: '/cinemeta/', status: 500, times: 1000 });
+  await openPane(page, server.name);
+  await card(page, 'Movies', 'The Weight of Snow').click();
+  await button(page, 'More title actions').click();
+  await button(page, 'Mark as watched').click();
+  await expect.poll(() => server.item('The Weight of Snow')).toMatchObject({ isPlayed: true });
+});
+
 test('Search shows a row for each server, and a series missing in all catalogues plays', async ({ page, world }) => {
   const [emby, jellyfin] = await Promise.all([sampleServer(world, 'emby'), sampleServer(world, 'jellyfin')]);
   await enterAsGuest(page);
@@ -255,7 +268,7 @@ test('Search shows a row for each server, and a series missing in all catalogues
 
 test("a kid's profile shows no grown-up title of a server", async ({ page, world }) => {
   const server = await sampleServer(world, 'emby');
-  for (const name of ['Neon Harbor', 'Harbour Lights 1x2', 'Holiday at the Lake', 'Pip and the Cloud Whale']) {
+  for (const name of ['The Weight of Snow', 'Harbour Lights 1x2', 'Holiday at the Lake', 'Pip and the Cloud Whale']) {
     await server.watch(name, 40);
   }
   const account = await backendClient(world.backend).createAccount();
@@ -271,5 +284,5 @@ test("a kid's profile shows no grown-up title of a server", async ({ page, world
   await button(page, 'Cancel').click();
   await search(page, 'on');
   await expect(card(page, 'On Basement', 'The Tin Astronaut')).toBeVisible();
-  await expect(card(page, 'On Basement', 'Neon Harbor')).toHaveCount(0);
+  await expect(card(page, 'On Basement', 'The Weight of Snow')).toHaveCount(0);
 });

@@ -97,7 +97,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     put(written, watched ? watchedKeys : []);
 
     for (const { season, episode } of targets.slice(0, MAX_SERVER_MARKS)) {
-      listeners.emitTitleMarked({ imdbId, type: 'series', season, episode }, watched);
+      listeners.emitTitleMarked({ imdbId, type: 'series', title, season, episode }, watched);
     }
     const accountId = accountProfileId();
     if (!accountId) return;

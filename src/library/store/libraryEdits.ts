@@ -163,7 +163,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       if (type === 'movie' && !watched) unwatchMovie(imdbId, item);
       else editRow(imdbId, { watched, seriesMark }, 'watched', item);
       delivery.mirrorToSimkl({ kind: 'watched', imdbId, type, watched });
-      if (type === 'movie') listeners.emitTitleMarked({ imdbId, type }, watched);
+      if (type === 'movie') listeners.emitTitleMarked({ imdbId, type, title: rowOf(imdbId)?.title }, watched);
     },
 
     setLibraryTitle(imdbId: string, title: string): void {

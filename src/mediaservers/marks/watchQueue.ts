@@ -24,10 +24,11 @@ export const enqueueWatch = (queue: readonly WatchQueueItem[], item: WatchQueueI
 
 export function readWatchQueue(stored: unknown): WatchQueueItem[] {
   return recordsIn(stored).flatMap(({ entryId, target, played, at }) => {
-    const { imdbId, type, season, episode } = asRecord(target);
+    const { imdbId, type, title, season, episode } = asRecord(target);
     if (typeof entryId !== 'string' || typeof played !== 'boolean' || typeof at !== 'number') return [];
     if (typeof imdbId !== 'string' || (type !== 'movie' && type !== 'series')) return [];
     const numbers = typeof season === 'number' && typeof episode === 'number' && { season, episode };
-    return { entryId, target: { imdbId, type, ...numbers }, played, at };
+    const name = typeof title === 'string' && { title };
+    return { entryId, target: { imdbId, type, ...name, ...numbers }, played, at };
   });
 }

@@ -212,20 +212,17 @@ test('an episode is found in whichever library has its season', async () => {
   expect(await matchOnServer(client, 'e', target)).toBe('it');
 });
 
-test('a miss is cached for a minute and a match for ten, but a failed metadata request is no miss', async () => {
+test('a match is cached for ten minutes and a miss for one, and without metadata, nothing counts as a miss', async () => {
   let Items: object[] = [];
   const { client, requests } = serverWith({ 'GET /Items': () => ({ body: { Items } }) });
-  const { matchOnServer } = createTitleMatching(
-    () => Promise.reject(new Error('offline')),
-    () => Date.now(),
-  );
-  const match = (title?: string) => matchOnServer(client, 'e', { type: 'movie', imdbId: 'tt1', title });
-  await expect(match()).rejects.toThrow('offline');
+  const getMetadata = vi.fn(async () => null).mockRejectedValueOnce(new Error('offline'));
+  const { matchOnServer } = createTitleMatching(getMetadata, () => Date.now());
+  const target = { type: 'movie', imdbId: 'tt1', title: 'Film' } as const;
   const results = [];
-  for (const ms of [0, 60_000, 1, 600_000]) {
+  for (const ms of [0, 60_000, 1, 60_000, 1, 600_000]) {
     await pass(ms);
-    results.push(await match('Film'));
-    Items = [{ Id: 'it', Type: 'Movie', ProviderIds: { Imdb: 'tt1' } }];
+    results.push(await matchOnServer(client, 'e', target).catch(() => 'unknown'));
+    if (results.length === 3) Items = [{ Id: 'it', Type: 'Movie', ProviderIds: { Imdb: 'tt1' } }];
   }
-  expect([results, requests.length]).toEqual([[null, null, 'it', 'it'], 2]);
+  expect([results, requests.length]).toEqual([['unknown', 'unknown', null, null, 'it', 'it'], 3]);
 });

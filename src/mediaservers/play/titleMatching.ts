@@ -16,22 +16,22 @@ const FOUND_MS = 600_000;
 const MISSING_MS = 60_000;
 
 export function createTitleMatching(getMetadata: CatalogService['getMetadataOrThrow'], now: () => number) {
-  const matches = new Map<string, { ids: string[]; at: number }>();
+  /** `ids` are null if nothing was found without the title's metadata, which failed to load. */
+  const matches = new Map<string, { ids: string[] | null; at: number }>();
 
-  async function cachedMatch(key: string, find: () => Promise<string[]>): Promise<string[]> {
-    const match = matches.get(key);
-    if (match && now() - match.at <= (match.ids.length > 0 ? FOUND_MS : MISSING_MS)) return match.ids;
-    const ids = await find();
-    matches.set(key, { ids, at: now() });
-    return ids;
+  async function cachedMatch(key: string, find: () => Promise<string[] | null>): Promise<string[]> {
+    let match = matches.get(key);
+    if (!match || now() - match.at > (match.ids?.length ? FOUND_MS : MISSING_MS)) {
+      match = { ids: await find(), at: now() };
+      matches.set(key, match);
+    }
+    if (!match.ids) throw new Error('The title needs its metadata to be found');
+    return match.ids;
   }
 
   async function lookup(client: MediaServerClient, { type, imdbId, title }: ServerTitleTarget) {
-    // If the metadata fails to load, the server can still be searched by `title`, and Emby by id. If neither is
-    // possible, this throws, since null would mean that the server doesn't have the title.
-    const canDoWithout = !!title || client.flavor === 'emby';
-    const meta = await getMetadata(type, imdbId).catch((error) => (canDoWithout ? null : Promise.reject(error)));
-    return client.lookup({
+    const meta = await getMetadata(type, imdbId).catch(() => undefined);
+    const ids = await client.lookup({
       type,
       imdbId,
       tvdbId: serverText(meta?.tvdb_id),
@@ -40,13 +40,14 @@ export function createTitleMatching(getMetadata: CatalogService['getMetadataOrTh
       year: firstYear(meta?.year) ?? firstYear(meta?.releaseInfo) ?? undefined,
       originalTitle: meta?.original_name || meta?.originalTitle || meta?.original_title,
     });
+    return meta === undefined && ids.length === 0 ? null : ids;
   }
 
   return {
     /** Returns the server's id of a film or an episode, or null if the server doesn't have it. */
     async matchOnServer(client: MediaServerClient, entryId: string, target: ServerTitleTarget): Promise<string | null> {
-      const { type, imdbId, season, episode } = target;
-      const key = `${entryId}|${type}|${imdbId}`;
+      const { type, imdbId, title, season, episode } = target;
+      const key = [entryId, type, imdbId, title].join('|');
       const findTitle = () => cachedMatch(key, () => lookup(client, target));
       if (type === 'movie') return (await findTitle())[0] ?? null;
       if (season === undefined || episode === undefined) return null;
