@@ -69,6 +69,23 @@ test('interlaced video is deinterlaced', async () => {
   expect(Number(whole)).toBeGreaterThan(40);
 });
 
+test.each([0, 1])('sound that begins after %i s stays in step when its channel layout changes', async (late) => {
+  const run = (args: string[], input?: Buffer) =>
+    spawnSync(ffmpeg, ['-loglevel', 'error', ...args], { input, maxBuffer: 1e8 }).stdout;
+  const part = (channels: string) =>
+    run(['-f', 'lavfi', '-i', 'sine=d=2', '-ac', channels, '-c:a', 'ac3', '-f', 'ac3', '-']);
+  const audio = [{ stream: 0, codec: 'ac3', channels: 2 }];
+  const contents = { video: [], audio, text: [] } as unknown as FilmContents;
+  const request = { start: 0, audio: { stream: 0, convert: true, start: late } };
+  const input = { arguments: ['-copyts', '-itsoffset', String(late), '-f', 'ac3', '-i', '-'], zero: 0 };
+  const args = feedArguments(input, request, contents, await featuresOf(ffmpeg), new Set());
+  const feed = run(args, Buffer.concat([part('2'), part('6')]));
+  // Without timestamps, so that surplus silence counts.
+  const samples = run(['-i', '-', '-ac', '1', '-ar', '8000', '-f', 's8', '-'], feed);
+  expect(samples.length / 8000).toBeCloseTo(late + 4, 0);
+  expect(samples.findIndex((sample) => sample > 2 && sample < 254) / 8000).toBeCloseTo(late, 0);
+});
+
 test.each([
   ['4.3', '-vsync              video sync method', '-vsync'],
   ['7.1', '-vsync <>           deprecated, use -fps_mode\n-fps_mode[:<stream_spec>]  set framerate mode', '-fps_mode'],

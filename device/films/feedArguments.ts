@@ -5,6 +5,8 @@ import type { TimedInput } from './input';
 import { FEED_SHIFT_S, type FeedRequest, type FilmContents, type FilmText, hasSeparateText } from './wire';
 
 const SAMPLE_RATE = 48_000;
+/** The `async` option of `aresample` fills gaps longer than this. */
+const FILLED_GAP_S = 0.1;
 const MAX_HEIGHT = 1080;
 /** Lower than `MAX_HEIGHT`, since tone mapping is slow, and the conversion must keep up with playback. */
 const MAX_TONE_MAPPED_HEIGHT = 720;
@@ -78,19 +80,28 @@ function videoArguments(
   return [...picture, frameRateOption, 'vfr', '-c:v', 'libx264', ...quality, '-g', '48', '-tune', 'zerolatency'];
 }
 
+/**
+ * Adds silence before sound that begins later than `start`: moves its first frame there, muted, and `aresample` fills
+ * the gap. `begin` is approximate. `first_pts` would add the silence again whenever the channel layout changes, since
+ * ffmpeg then recreates the filters.
+ */
+function silenceBefore(begin: number, start: number): string[] {
+  const at = (seconds: number) => seconds.toFixed(3);
+  const isLate = `eq(N,0)*between(T,${at(start + FILLED_GAP_S)},${at(begin + FILLED_GAP_S)})`;
+  return [`asetpts='if(${isLate},${at(start)}/TB,PTS)'`, `volume=0:enable='lt(t,${at(start + 0.01)})'`];
+}
+
 function audioArguments({ audio: plan, start }: FeedRequest, contents: FilmContents, zero: number): string[] {
   const audio = contents.audio.find(({ stream }) => stream === plan?.stream);
   if (!plan || !audio) return [];
   const map = ['-map', `0:${plan.stream}`];
   if (plan.convert) {
-    // Adds silence if the audio begins after `start`. Not every file states this, but adding silence at the film's
-    // beginning is always right.
-    const isPadded = (plan.start ?? 0) > start || (start === 0 && !contents.isLive);
-    const lateFrom = isPadded ? `:first_pts=${Math.round((start - zero) * SAMPLE_RATE)}` : '';
+    const { start: begin = 0 } = plan;
     const steps = [
       `aformat=sample_rates=${SAMPLE_RATE}`,
+      ...(begin > start ? silenceBefore(begin - zero, start - zero) : []),
       // Fills gaps with silence, since browsers stall at them.
-      `aresample=async=1${lateFrom}`,
+      'aresample=async=1',
       // Browsers decode more than two AAC channels only in a standard layout.
       'aformat=channel_layouts=mono|stereo|5.1',
     ];

@@ -117,13 +117,19 @@ test('Firefox plays the MP3 audio of a Matroska file, and the part before late a
   const recipes = {
     'mp3.mkv': `${picture} -f lavfi -i sine=d=30 ${formats} libmp3lame`,
     'late.mkv': `${picture} -itsoffset 8 -f lavfi -i sine=d=22 ${formats} aac`,
+    'late-ac3.mkv': `${picture} -itsoffset 8 -f lavfi -i sine=d=22 ${formats} ac3`,
   };
   for (const [name, recipe] of Object.entries(recipes))
     await promisify(execFile)(findProgram('ffmpeg')!, [...recipe.split(' '), name], { cwd: folder });
   await hostFilms(folder, async ({ address }) => {
     await useBrowser('Firefox', async (browser) => {
-      for (const [name, startPositionSeconds] of [['mp3.mkv'], ['late.mkv'], ['late.mkv', 3]] as const) {
-        await openFilm(browser, world, 'exo', { source: { uri: `${address}/films/${name}`, startPositionSeconds } });
+      for (const [name, startPositionSeconds, engine = 'exo'] of [
+        ['mp3.mkv'],
+        ['late.mkv'],
+        ['late.mkv', 3],
+        ['late-ac3.mkv', 0, 'mpv'],
+      ] as const) {
+        await openFilm(browser, world, engine, { source: { uri: `${address}/films/${name}`, startPositionSeconds } });
         const hasSound = () =>
           browser.evaluate(
             () => document.querySelector<HTMLVideoElement & { mozHasAudio: boolean }>('video')?.mozHasAudio,
@@ -132,7 +138,7 @@ test('Firefox plays the MP3 audio of a Matroska file, and the part before late a
         const begin = startPositionSeconds ?? 0;
         await expectAfter(browser, begin + 2);
         const played = await browser.evaluate(() => document.querySelector('video')!.played.start(0));
-        // Playback must not skip ahead to the start of the audio, which is at 8 s in late.mkv.
+        // Playback must not skip ahead to the start of the audio, which is at 8 s.
         expect(Math.abs(played - begin)).toBeLessThan(3);
       }
     });

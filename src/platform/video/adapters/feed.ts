@@ -186,6 +186,8 @@ export class Feed {
     const dueAt = Math.max(at, ...fed.map((stream) => stream.start ?? 0)) + LATE_S;
     const copiesPicture = start > 0 && plan.request.video?.convert === false;
     const copiesSound = plan.request.audio?.convert === false;
+    // Converted sound only gets silence if the film states that it begins late, which not every file does.
+    const mayLackSilence = plan.request.audio?.convert === true && start === 0 && !this.isLive;
     for await (const part of this.film.feed({ ...plan.request, start }, signal)) {
       if (signal.aborted) return;
       if (!(part instanceof Uint8Array)) {
@@ -199,7 +201,8 @@ export class Feed {
       if (!this.isFed && buffered.length > 0 && buffered.start(0) > dueAt) {
         // Either the sound or the picture begins late. The sound is assumed first: converting it, with silence at the
         // start, is cheaper than converting the picture.
-        if (copiesSound && buffered.start(0) > LATE_SOUND_S) return this.listener.soundBegins(buffered.start(0));
+        if ((copiesSound || mayLackSilence) && buffered.start(0) > LATE_SOUND_S)
+          return this.listener.soundBegins(buffered.start(0));
         if (copiesPicture) return this.listener.beginsLate();
       }
       // Ends the feed if the buffer has become empty. With intra refresh, all frames depend on the film's first one:
