@@ -46,6 +46,7 @@ export class Film {
   /** Whether the page expects a playlist. The response may turn out to be another format. */
   readonly expectsPlaylist: boolean;
   readonly isListedAsFilm: boolean;
+  readonly isListedAsChannel: boolean;
   /** For a film without a length: whether it is a recording, not a live stream. Undefined until checked. */
   isRecording: boolean | undefined;
   /** Whether a request for the film's own URL has succeeded. */
@@ -104,6 +105,7 @@ export class Film {
   ) {
     this.expectsPlaylist = isPlaylist;
     this.isListedAsFilm = isListedAsFilm;
+    this.isListedAsChannel = isListedAsChannel;
     this.isAnalyzedBriefly = isListedAsChannel && !isPlaylist;
     this.source = new URL(url);
     this.headers = headers;

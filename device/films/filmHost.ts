@@ -131,11 +131,11 @@ async function sendWithRetries(
   request: RangeRequest,
   range: string | undefined,
 ): Promise<ExternalResponse> {
-  const isChannel = film.hasBegun && !film.hasEnd;
-  const refusals = isChannel ? BUSY_STATUSES : OVERLOAD_STATUSES;
-  // The host may still count an earlier connection of this film or of the subtitle search toward its limit. If there
-  // was none, fewer retries are enough.
+  // The host may still count an earlier connection toward its limit: of this film, of another one or of the subtitle
+  // search. If there was none, fewer retries are enough.
   const hasSent = film.hasBegun || hasJustSentFile(request.address);
+  const isChannel = film.hasBegun ? !film.hasEnd : film.isListedAsChannel;
+  const refusals = hasSent && isChannel ? BUSY_STATUSES : OVERLOAD_STATUSES;
   for (const ms of hasSent ? BUSY_RETRY_DELAYS_MS : BUSY_RETRY_DELAYS_MS.slice(0, 2)) {
     const response = await sendRequest(film, request, range);
     if (!refusals.has(response.status)) return response;

@@ -229,21 +229,29 @@ test("an MP4's index is loaded once for the browser, ffprobe and ffmpeg, until t
   expect(await load()).toEqual(whole());
 });
 
-test('a host that allows one connection, and notices late that it has closed, can be reopened and play the next film', async () => {
-  let isTaken = false;
-  const host = await startHost((_, response) => {
-    if (isTaken) return void response.writeHead(503).end();
-    isTaken = true;
-    response.on('close', () => setTimeout(() => (isTaken = false), 1200));
-    response.writeHead(206, { 'content-range': 'bytes 0-99999999/100000000', 'content-length': 1e8 }).write(RECORDING);
-  });
-  const film = await openFilm(`${host}/film.mp4`);
-  for (const address of [film, film, await openFilm(`${host}/next.mp4`)]) {
-    const given = new AbortController();
-    expect((await fetch(address, { signal: given.signal })).status).toBe(206);
-    given.abort();
-  }
-});
+const sized = { 'content-range': 'bytes 0-99999999/100000000', 'content-length': 1e8 };
+test.each([
+  ['films', 503, 206, sized],
+  ['channels', 403, 200, {}],
+] as const)(
+  'a host of %s that allows one connection, and notices late that it has closed, can be reopened and play the next one',
+  async (kind, refusal, status, headers) => {
+    let isTaken = false;
+    const host = await startHost((_, response) => {
+      if (isTaken) return void response.writeHead(refusal).end();
+      isTaken = true;
+      response.on('close', () => setTimeout(() => (isTaken = false), 1200));
+      response.writeHead(status, headers).write(RECORDING);
+    });
+    const open = (name: string) => openFilm(`${host}/${name}.mp4`, {}, { isListedAsChannel: kind === 'channels' });
+    const film = await open('film');
+    for (const address of [film, film, await open('next')]) {
+      const given = new AbortController();
+      expect((await fetch(address, { signal: given.signal })).status).toBe(status);
+      given.abort();
+    }
+  },
+);
 
 test('a refused request does not close a connection that can not be resumed', async () => {
   const film = Buffer.alloc(40_000_000);
