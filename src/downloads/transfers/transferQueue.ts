@@ -2,6 +2,7 @@ import { downloadFailure } from '#/core/reports/failures';
 import type { DownloadTask } from '#/platform/transfers/downloads';
 import {
   INTERRUPTED,
+  LIVE_STREAM,
   loggableText,
   PLACEHOLDER_MESSAGE,
   redactUrls,
@@ -16,6 +17,7 @@ import { createDownloadWatchdog } from './downloadWatchdog';
 import { deleteQuietly, type ManagerServices } from './managerServices';
 import {
   fileUri,
+  isLiveTransfer,
   isPlaceholderTransfer,
   MIN_FREE_BYTES,
   nextSpeedSample,
@@ -106,12 +108,17 @@ export function createTransferQueue(services: ManagerServices, notify: () => voi
     else if (outcome.errorCode !== NO_DEVICE) fillSlots();
   }
 
-  function failPlaceholder(transfer: Transfer): void {
+  /** Ends the transfer and deletes what it has downloaded. */
+  function discard(transfer: Transfer, message: string): void {
     transfer.task.stop();
     const file = records.get(transfer.profileId, transfer.key)?.filePath;
     if (file) deleteQuietly(files, file);
+    end(transfer, { ...failedWith(message), bytesDownloaded: 0 });
+  }
+
+  function failPlaceholder(transfer: Transfer): void {
     report('download', { type: 'placeholder', code: 'not_cached' });
-    end(transfer, { ...failedWith(PLACEHOLDER_MESSAGE), bytesDownloaded: 0 });
+    discard(transfer, PLACEHOLDER_MESSAGE);
   }
 
   function complete(transfer: Transfer, size: number, location?: string): void {
@@ -123,7 +130,8 @@ export function createTransferQueue(services: ManagerServices, notify: () => voi
     end(transfer, { ...IDLE_TRANSFER, ...file, status: 'completed', bytesDownloaded: size, totalBytes: size });
   }
 
-  function follow(profileId: string, { key, declaredBytes }: DownloadRecord, task: DownloadTask): Transfer {
+  function follow(profileId: string, record: DownloadRecord, task: DownloadTask): Transfer {
+    const { key, declaredBytes } = record;
     const id = transferId(profileId, key);
     const transfer: Transfer = { profileId, key, task, declaredBytes, isPaused: false };
     const isCurrent = () => live.get(id) === transfer;
@@ -133,6 +141,7 @@ export function createTransferQueue(services: ManagerServices, notify: () => voi
         if (!isCurrent()) return;
         watchdog.begin(transfer);
         if (isPlaceholderTransfer(declaredBytes, totalBytes)) failPlaceholder(transfer);
+        else if (isLiveTransfer(record, totalBytes)) discard(transfer, LIVE_STREAM);
         else if (!transfer.isPaused) patch(transfer, { status: 'downloading', totalBytes });
       },
       offline(isOffline) {
