@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { formatPlayerTime, isoTime, parseReleaseDate, releaseTime } from './times';
+import { announcedTime, formatPlayerTime, isoTime, parseReleaseDate } from './times';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -34,5 +34,5 @@ test.each([
   ['Pacific/Auckland', '2025-03-10', '2025-03-10T00:00:00.000Z'],
 ])('in %s the release %s is out from %s', (zone, released, time) => {
   vi.stubEnv('TZ', zone);
-  expect(isoTime(releaseTime(released)!)).toBe(time);
+  expect(isoTime(announcedTime(released)!)).toBe(time);
 });

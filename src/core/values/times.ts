@@ -51,10 +51,12 @@ export const dayOfRelease = (released: unknown, at: number): string =>
   parseReleaseDate(released)?.day ?? localDayKey(new Date(at));
 
 /**
- * From when a release is out, in epoch milliseconds. A date without a time is out when that local day begins, but not
- * before midnight UTC. Undefined if `released` is invalid.
+ * From when a release is announced as out, in epoch milliseconds. A date without a time is out when that local day
+ * begins, but not before midnight UTC. Undefined if `released` is invalid.
+ *
+ * A show may really air at midnight UTC. `hasAired` therefore decides what can be played and marked.
  */
-export function releaseTime(released: unknown): number | undefined {
+export function announcedTime(released: unknown): number | undefined {
   const at = parseTime(released);
   const release = parseReleaseDate(released);
   if (at === undefined || release?.timeMs !== null) return at;

@@ -1,9 +1,8 @@
 import { parseNumber } from '#/core/values/numbers';
-import { dayOfRelease, parseTime } from '#/core/values/times';
+import { announcedTime, dayOfRelease } from '#/core/values/times';
 import { durationCompact } from '#/i18n/durations';
 import { dateText } from '#/i18n/localNames';
 import { t } from '#/i18n/messages';
-import { hasAired } from '#/library/episodes/episodeHelpers';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { isStartedHistoryItem, STARTED_RATIO } from '#/library/history/historyProgressRules';
 import { isWatchedRow } from '#/library/history/watchedRule';
@@ -66,11 +65,11 @@ export const episodeRuntimeLabel = (minutes?: number | null): string | null =>
 
 /** Returns "3 Oct", "3 Oct 2023" or, for a future date, "Fri 3 Oct". The day is the same as in the calendar. */
 export function episodeDateLabel(date: string | null | undefined, now: number): string | null {
-  const at = parseTime(date);
+  const at = announcedTime(date);
   if (at === undefined) return null;
   const day = dayOfRelease(date, at);
   const isThisYear = day.startsWith(String(new Date(now).getFullYear()));
-  return dateText(day, { hasWeekday: !hasAired({ released: date }, now), hasYear: !isThisYear });
+  return dateText(day, { hasWeekday: at > now, hasYear: !isThisYear });
 }
 
 /** Season number for all videos without a season, such as a channel's. */

@@ -1,7 +1,6 @@
 import type { AddonMeta } from '#/addons/addonTypes';
-import { formatPlayerTime } from '#/core/values/times';
+import { announcedTime, formatPlayerTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
-import { hasAired } from '#/library/episodes/episodeHelpers';
 import type { HistoryItem } from '#/library/history/historyItem';
 import {
   isMovieRewatchResume,
@@ -51,5 +50,5 @@ export function playButtonLabel(
 export function unreleasedLabel({ released }: Pick<AddonMeta, 'released'>, now: number): string {
   const date = episodeDateLabel(released, now);
   if (!date) return t('Not out yet');
-  return hasAired({ released }, now) ? t('Nothing to play') : t('Coming {date}', { date });
+  return (announcedTime(released) ?? now) > now ? t('Coming {date}', { date }) : t('Nothing to play');
 }

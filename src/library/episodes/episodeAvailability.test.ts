@@ -4,6 +4,7 @@ import type { HistoryItem } from '../history/historyItem';
 import { airedEpisodeCount } from '../titles/libraryRows';
 import { buildEpisodeAvailabilitySummary, type EpisodeSignal, episodeSignal } from './episodeAvailability';
 import { airedEpisodes } from './episodeHelpers';
+import { episodeMarkItems } from './episodeMarkActions';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -117,7 +118,7 @@ test.each([
   expect(episodeSignal(summary, now)).toMatchObject(label ? { kind: 'upcoming', label } : { kind: 'none' });
 });
 
-test('west of Greenwich, an episode dated without a time is not out on the evening before', () => {
+test('west of Greenwich, an episode of midnight UTC is announced for that day, but can be marked the evening before', () => {
   vi.stubEnv('TZ', 'America/Los_Angeles');
   const now = onDay(0, 20);
   const videos = [3, 8, 9].map((episode) => ({
@@ -129,7 +130,12 @@ test('west of Greenwich, an episode dated without a time is not out on the eveni
   const summary = buildEpisodeAvailabilitySummary('tt7', videos, [seen(1, 8, -7)], { now });
   expect(summary.nextEpisode).toBeUndefined();
   expect(episodeSignal(summary, now)).toMatchObject({ kind: 'upcoming', label: 'Tomorrow' });
-  expect([airedEpisodes(videos, now.getTime()).length, airedEpisodeCount(videos, now)]).toEqual([2, 2]);
+  expect([airedEpisodes(videos, now.getTime()).length, airedEpisodeCount(videos, now)]).toEqual([3, 2]);
+  const candidates = videos.map((video) => ({ ...video, watched: true, key: video.id }));
+  const [toggle] = episodeMarkItems(candidates, candidates[2]!, now.getTime());
+  expect(toggle?.action).toBe('unwatch-one');
+  const early = buildEpisodeAvailabilitySummary('tt7', videos, [seen(1, 9, 0)], { now });
+  expect(episodeSignal(early, now).kind).toBe('none');
 });
 
 test('west of Greenwich, an episode dated without a time is new if the previous one was watched that day', () => {

@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { parseNumber } from '#/core/values/numbers';
-import { dayOfRelease, localDayKey, parseTime, releaseTime } from '#/core/values/times';
+import { announcedTime, dayOfRelease, localDayKey, parseTime } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
@@ -70,7 +70,7 @@ function datedEpisodes(videos: readonly AddonVideo[]): DatedEpisode[] {
   const list: DatedEpisode[] = [];
   for (const video of videos) {
     const episode = episodeNumberOf(video);
-    const releasedAt = releaseTime(video.released);
+    const releasedAt = announcedTime(video.released);
     if (episode === undefined || releasedAt === undefined) continue;
     const season = parseNumber(video.season);
     const position = season === undefined ? Number.MAX_SAFE_INTEGER : season * SEASON + episode;
@@ -169,7 +169,10 @@ export function buildEpisodeAvailabilitySummary(
   const opensSeason = first?.episode === 1 && lastWatched >= 0 && first.season > Math.floor(lastWatched / SEASON);
 
   const today = dayAt(localDayKey(now));
-  const upcoming = episodes.find(({ releasedAt, day }) => releasedAt > at && day <= today + UPCOMING_DAYS * DAY_MS);
+  const upcoming = episodes.find(
+    ({ releasedAt, day, position }) =>
+      releasedAt > at && day <= today + UPCOMING_DAYS * DAY_MS && !watched.has(position),
+  );
   const releaseOf = (found: DatedEpisode | undefined): EpisodeRelease | undefined =>
     found && { season: found.season, episode: found.episode, releaseDate: new Date(found.releasedAt), day: found.day };
   return {

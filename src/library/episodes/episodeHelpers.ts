@@ -1,5 +1,5 @@
 import type { AddonVideo } from '#/addons/addonTypes';
-import { parseTime, releaseTime } from '#/core/values/times';
+import { parseTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { isAnimeCatalogId } from './animeRefs';
 import { type EpisodeContext, type EpisodeKey, episodeKeyFor } from './episodeIdMapping';
@@ -47,9 +47,12 @@ export function findCurrentEpisodeIndex(
   return videos.findIndex((video) => video.season === season && video.episode === episode);
 }
 
-/** An episode without a valid date counts as released. */
+/**
+ * Whether an episode can be played and marked. One without a valid date can. Screens announce it by `announcedTime`,
+ * which may be some hours later.
+ */
 export const hasAired = (video: { released?: unknown } | null | undefined, now = Date.now()): boolean =>
-  (releaseTime(video?.released) ?? now) <= now;
+  (parseTime(video?.released) ?? now) <= now;
 
 interface ListedEpisode {
   season: number;

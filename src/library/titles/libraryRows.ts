@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { parseNumber } from '#/core/values/numbers';
-import { isoTime, parseTime, releaseTime } from '#/core/values/times';
+import { announcedTime, isoTime, parseTime } from '#/core/values/times';
 import { message, t } from '#/i18n/messages';
 import type { HistoryItem } from '../history/historyItem';
 import type { WatchedKey } from '../history/watchedIndexRules';
@@ -122,7 +122,7 @@ export function airedEpisodeCount(videos: readonly AddonVideo[], now = new Date(
   const aired = new Set<string>();
   for (const { season, episode, episodeNumber, released } of videos) {
     const number = parseNumber(episodeNumber ?? episode);
-    const releasedAt = releaseTime(released);
+    const releasedAt = announcedTime(released);
     const isOut = releasedAt !== undefined && releasedAt <= now.getTime();
     if (isOut && number !== undefined && (parseNumber(season) ?? 0) > 0) aired.add(`${season}:${number}`);
   }
