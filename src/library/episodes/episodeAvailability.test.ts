@@ -90,6 +90,10 @@ test('the next episode comes after the last one watched, never one that was skip
   expect(summaryOf(videos, [seen(1, 8, -9), seen(1, 10, -9)]).nextEpisode).toBeUndefined();
 });
 
+test('a clock that is an hour ahead makes no old episode new', () => {
+  expect(summaryOf([...old, out(1, 9, -3)], [], onDay(0, 13).toISOString()).newEpisodeCount).toBe(0);
+});
+
 test('dates that a wrong clock has set in the future do not hide a new episode', () => {
   const videos = [...old, out(1, 9, -3)];
   expect(summaryOf(videos, [seen(1, 8, 365)]).newEpisodeCount).toBe(1);

@@ -83,13 +83,13 @@ function datedEpisodes(videos: readonly AddonVideo[]): DatedEpisode[] {
 }
 
 /**
- * The time from which episodes count as new: when the series was last watched or, if it never was, saved. A time in the
- * future comes from a wrong clock. It counts as a month ago, so that recent episodes are new.
+ * The time from which episodes count as new: when the series was last watched or, if it never was, saved. A time more
+ * than a day ahead comes from a wrong clock. It counts as a month ago, so that recent episodes are new.
  */
 function anchorFor(rows: readonly HistoryItem[], now: number, libraryAddedAt?: string): number | undefined {
   const timeOf = (text: unknown) => {
     const at = parseTime(text);
-    return at !== undefined && at > now ? now - RECENT_DAYS * DAY_MS : at;
+    return at !== undefined && at > now + DAY_MS ? now - RECENT_DAYS * DAY_MS : at;
   };
   return Math.max(0, ...rows.map(({ watchedAt }) => timeOf(watchedAt) ?? 0)) || timeOf(libraryAddedAt);
 }
