@@ -10,8 +10,8 @@ interface Entry<Value> {
 
 export interface CacheReadOptions {
   /**
-   * Waits while a stale entry is refreshed, and returns the entry only if that fails. For callers that cache the result
-   * themselves: they would count stale data as new.
+   * Never returns a stale entry: waits for a new response, and throws if the request fails. For callers that cache the
+   * result themselves: they would count stale data as new.
    */
   awaitsRefresh?: boolean;
 }
@@ -54,10 +54,11 @@ export function createAddonCache<Value>(capacity = Number.POSITIVE_INFINITY) {
       const decision = cached && cached.at <= Date.now() ? cacheDecision(cached.policy, ageOf(cached)) : 'expired';
       if (cached && decision === 'fresh') return cached.value;
       const loading = load(key, request);
+      if (awaitsRefresh) return (await loading)?.value ?? null;
       if (cached && decision === 'revalidate') {
         // A failed refresh is ignored, since the next call tries again.
-        const refreshed = loading.catch(() => null);
-        return (awaitsRefresh && (await refreshed)?.value) || cached.value;
+        loading.catch(() => {});
+        return cached.value;
       }
       const canServeStale = () => cached && cacheServesOnError(cached.policy, ageOf(cached));
       try {

@@ -69,14 +69,16 @@ test('a list is fetched once in half an hour, kept when the next request fails, 
   expect(open().peek('tt7')).toBeUndefined();
 });
 
-test('a list that is stale in the metadata cache is refreshed before it is used', async () => {
+test('a list that is stale in the metadata cache is refreshed before it is used, even if an add-on fails', async () => {
   const { pass, open } = setUp();
   let listed = series(1);
+  let isDown = false;
+  const installed: string[] = [];
   const { getMetadataOrThrow } = createCatalogService({
     addons: {
-      resolveMeta: async () => listed,
-      metaCacheHints: () => ({ staleRevalidate: 86_400 }),
-      getInstalledAddons: () => [],
+      resolveMeta: async () => (isDown ? Promise.reject(new Error('away')) : listed),
+      metaCacheHints: () => ({ staleRevalidate: 86_400, staleError: 86_400 }),
+      getInstalledAddons: () => installed,
     },
     profiles: { getActiveProfileIsKid: () => false },
   } as never);
@@ -86,6 +88,10 @@ test('a list that is stale in the metadata cache is refreshed before it is used'
   listed = series(1, 2);
   await pass(60 * MINUTE);
   vi.setSystemTime(Date.now() + 60 * MINUTE);
+  isDown = true;
+  await expect(cache.load('tt7')).rejects.toThrow();
+  expect(cache.peek('tt7')?.videos).toHaveLength(1);
+  isDown = false;
   expect(await cache.load('tt7')).toHaveLength(2);
 });
 
