@@ -46,7 +46,7 @@ export function libraryEntryOf(
   return {
     imdbId: trackingId,
     // Rows of other types, such as "anime", never leave the device.
-    type: [meta.type, type].find(isMovieOrSeriesType) ?? type,
+    type: [meta.type, type].find(isMovieOrSeriesType) ?? (meta.videos?.length ? 'series' : type),
     title: historyTitle,
     year: titleYear(meta),
     poster: meta.poster,

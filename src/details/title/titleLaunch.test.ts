@@ -169,11 +169,17 @@ test('a party watches a video without a season under the id that its sources hav
 });
 
 test.each([
-  ['anime', 'series'],
-  ['movie', 'movie'],
-])('a title that was listed as a series, with details of the type %s, is saved as %s', (type, saved) => {
-  expect(libraryEntryOf(shown('series', [], { type }), '')?.type).toBe(saved);
-});
+  ['series', 'anime', 'series'],
+  ['series', 'movie', 'movie'],
+  ['anime', 'anime', 'series'],
+  ['anime', undefined, 'series'],
+])(
+  'a title with episodes that was listed as %s, with details of the type %s, is saved as %s',
+  (listed, type, saved) => {
+    const videos = [{ id: `${ID}:1:1`, season: 1, episode: 1 }];
+    expect(libraryEntryOf(shown(listed, [], { type, videos }), '')?.type).toBe(saved);
+  },
+);
 
 test('pills and credits come from the add-on where the backend knows nothing', () => {
   const meta = { id: ID, name: 'N', releaseInfo: '2020', genres: ['News', ''], writer: [], director: ['A', 'B', 'C'] };
