@@ -77,12 +77,7 @@ test('episodes of one day make one row, and the stored form of a series gives th
 });
 
 test('on past days, fully watched series come last, also in the month view', () => {
-  const countedThrough = { id: 'tt1000001:1:1', season: 1, episode: 4, released: addDays(TODAY, -1) };
-  const all = [
-    { ...series('a'), videos: [countedThrough] },
-    series('b', [1, 1, -1], [1, 2, -1], [2, 1, -1]),
-    series('c', [1, 1, -1]),
-  ];
+  const all = [series('a', [1, 1, -1]), series('b', [1, 1, -1], [1, 2, -1], [2, 1, -1]), series('c', [1, 1, -1])];
   const rows = rowsByDay(buildAgenda(all, TODAY, (id, season, episode) => id !== 'c' && season === 1 && episode === 1));
   const weeks = buildMonthGrid('2026-03', rows, TODAY);
   expect([weeks.length, weeks[0]?.[0]?.day]).toEqual([6, '2026-02-23']);
@@ -92,6 +87,15 @@ test('on past days, fully watched series come last, also in the month view', () 
     '2026-03-09',
     '2027-01-01',
   ]);
+});
+
+test.each([
+  ['tt1000001:1:1', true],
+  ['tt2000002:1:1', false],
+])('if only S1E1 of tt1000001 was watched, its listed episode with the id %s is watched: %s', (id, watched) => {
+  const listed = { id: 'tt1000001', name: 'a', videos: [{ id, season: 1, episode: 4, released: addDays(TODAY, -1) }] };
+  const isWatched = (...episode: unknown[]) => episode.join(':') === 'tt1000001:1:1';
+  expect(buildAgenda([listed], TODAY, isWatched).recent[0]?.rows[0]?.watched).toBe(watched);
 });
 
 test('follows saved series, and others with an episode that was watched for more than a moment', () => {

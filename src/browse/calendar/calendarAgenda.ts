@@ -1,12 +1,11 @@
 import { parseReleaseDate } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
-import { episodeNumbersFromId } from '#/library/episodes/episodeIdMapping';
+import { episodeKeyFor, type VideoNumbers } from '#/library/episodes/episodeIdMapping';
 
 // Days are strings of the form YYYY-MM-DD, which sort chronologically.
 
-interface AgendaVideo {
-  id?: string;
+interface AgendaVideo extends Omit<VideoNumbers, 'season' | 'episode'> {
   season?: unknown;
   episode?: unknown;
   title?: string | null;
@@ -87,8 +86,8 @@ const videosOf = ({ videos }: AgendaSeries): readonly AgendaVideo[] => (Array.is
 const isNumbered = (video: AgendaVideo): video is Numbered =>
   Number.isFinite(video?.season) && Number.isFinite(video.episode);
 
-/** `season` and `episode` are IMDb's numbers, as in the history. The add-on may show others. */
-export type IsWatched = (seriesId: string, season: number, episode: number) => boolean;
+/** The episode is IMDb's, as in the history. The add-on may show other numbers, or list it with another series. */
+export type IsWatched = (imdbId: string, season: number, episode: number) => boolean;
 
 function rowsOf(series: AgendaSeries, today: string, isWatched: IsWatched): AgendaRow[] {
   const [from, until] = [addDays(today, -RECENT_DAYS), addDays(today, UPCOMING_DAYS)];
@@ -123,8 +122,8 @@ function rowsOf(series: AgendaSeries, today: string, isWatched: IsWatched): Agen
       watched:
         day < today &&
         videos
-          .map((video) => episodeNumbersFromId(video.id) ?? video)
-          .every((onImdb) => isWatched(series.id, onImdb.season, onImdb.episode)),
+          .map((video) => episodeKeyFor(video, { titleImdbId: series.id }) ?? { ...video, imdbId: series.id })
+          .every(({ imdbId, season, episode }) => isWatched(imdbId, season, episode)),
     };
   });
 }
@@ -162,7 +161,17 @@ export function compactAgendaSeries(series: AgendaSeries, today: string): Agenda
   );
   const videos = all
     .filter(({ season }) => kept.has(season))
-    .map(({ id, season, episode, title, name, released }) => ({ id, season, episode, title, name, released }));
+    .map(({ id, season, episode, title, name, released, imdb_id, imdbSeason, imdbEpisode }) => ({
+      id,
+      season,
+      episode,
+      title,
+      name,
+      released,
+      imdb_id,
+      imdbSeason,
+      imdbEpisode,
+    }));
   return { id: series.id, name: series.name, poster: series.poster, videos };
 }
 

@@ -74,7 +74,7 @@ export function idsForAddons(video: CatalogVideo & { videoId: string }): string[
 }
 
 /** The video's `episode`, or else the number at the end of its id. */
-export function catalogEpisodeNumber({ episode, id }: AddonVideo): number | undefined {
+export function catalogEpisodeNumber({ episode, id }: Partial<AddonVideo>): number | undefined {
   if (Number.isInteger(episode) && episode! >= 1) return episode;
   const [, trailing] = /:(\d{1,5})$/.exec(id ?? '') ?? [];
   return trailing === undefined ? undefined : Number(trailing);

@@ -17,6 +17,11 @@ export interface EpisodeKey {
   episode: number;
 }
 
+/** The fields of a catalogue's video that identify its IMDb episode. */
+export type VideoNumbers = Partial<
+  Pick<AddonVideo, 'id' | 'season' | 'episode' | 'imdb_id' | 'imdbSeason' | 'imdbEpisode'>
+>;
+
 /** The title whose videos are mapped to IMDb episodes. */
 export interface EpisodeContext {
   /** The id that the title was opened under. */
@@ -41,7 +46,7 @@ export function episodeNumbersFromId(id: string | undefined): EpisodeKey | undef
  * Reads the IMDb episode from the video's own fields. Returns undefined if they lack its season or number, and null if
  * only the title's IMDb id is unknown.
  */
-function ownKey(video: AddonVideo, titleImdbId: string | null | undefined): EpisodeKey | null | undefined {
+function ownKey(video: VideoNumbers, titleImdbId: string | null | undefined): EpisodeKey | null | undefined {
   const named = episodeNumbersFromId(video.id);
   if (isFullImdbId(named?.imdbId)) return named;
   const { imdbSeason: season, imdbEpisode: episode } = video;
@@ -50,7 +55,7 @@ function ownKey(video: AddonVideo, titleImdbId: string | null | undefined): Epis
   return imdbId ? { imdbId, season, episode } : null;
 }
 
-function mappedKey(video: AddonVideo, { titleImdbId, serverMap }: EpisodeContext): EpisodeKey | undefined {
+function mappedKey(video: VideoNumbers, { titleImdbId, serverMap }: EpisodeContext): EpisodeKey | undefined {
   const number = catalogEpisodeNumber(video);
   if (!serverMap || !isFullImdbId(serverMap.imdbId) || number === undefined) return undefined;
   if (titleImdbId && titleImdbId !== serverMap.imdbId) return undefined;
@@ -62,7 +67,7 @@ function mappedKey(video: AddonVideo, { titleImdbId, serverMap }: EpisodeContext
  * Maps a catalogue's video to its IMDb episode. The video's own fields come first. Anime catalogues list each season as
  * a separate title, so the backend's map is needed. Other catalogues use the same numbers as IMDb.
  */
-export function episodeKeyFor(video: AddonVideo, context: EpisodeContext): EpisodeKey | undefined {
+export function episodeKeyFor(video: VideoNumbers, context: EpisodeContext): EpisodeKey | undefined {
   const { catalogId, titleImdbId } = context;
   const own = ownKey(video, titleImdbId);
   if (own !== undefined) return own ?? undefined;
