@@ -90,6 +90,12 @@ test('the next episode comes after the last one watched, never one that was skip
   expect(summaryOf(videos, [seen(1, 8, -9), seen(1, 10, -9)]).nextEpisode).toBeUndefined();
 });
 
+test('an episode between two numbers is neither offered nor counted, since it can never be marked as watched', () => {
+  const videos = [...old, out(1, 8.5, -3)];
+  expect(summaryOf(videos, [seen(1, 8, -9)])).toMatchObject({ newEpisodeCount: 0, nextEpisode: undefined });
+  expect(airedEpisodeCount(videos, NOW)).toBe(2);
+});
+
 test('a clock that is an hour ahead makes no old episode new', () => {
   expect(summaryOf([...old, out(1, 9, -3)], [], onDay(0, 13).toISOString()).newEpisodeCount).toBe(0);
 });

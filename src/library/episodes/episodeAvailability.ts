@@ -6,6 +6,7 @@ import { t } from '#/i18n/messages';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isLaterEpisode, isStartedHistoryItem } from '../history/historyProgressRules';
 import { isWatchedRow } from '../history/watchedRule';
+import { isWhole } from './episodeIdMapping';
 
 interface EpisodeRelease {
   season: number;
@@ -62,7 +63,10 @@ interface DatedEpisode {
 /** `zone` is part of the cache, since an episode's day depends on the time zone. */
 const datedLists = new WeakMap<readonly AddonVideo[], { zone: number; list: DatedEpisode[] }>();
 
-/** Parses and sorts the episodes with a release date. Those without a season come last, and never count as new. */
+/**
+ * Parses and sorts the episodes with a release date. Those without a season come last, and never count as new. Omits
+ * episodes such as 2.5, which the backend can't store as watched.
+ */
 function datedEpisodes(videos: readonly AddonVideo[]): DatedEpisode[] {
   const zone = new Date().getTimezoneOffset();
   const cached = datedLists.get(videos);
@@ -71,7 +75,7 @@ function datedEpisodes(videos: readonly AddonVideo[]): DatedEpisode[] {
   for (const video of videos) {
     const episode = episodeNumberOf(video);
     const releasedAt = announcedTime(video.released);
-    if (episode === undefined || releasedAt === undefined) continue;
+    if (!isWhole(episode, 0) || releasedAt === undefined) continue;
     const season = parseNumber(video.season);
     const position = season === undefined ? Number.MAX_SAFE_INTEGER : season * SEASON + episode;
     const day = dayAt(dayOfRelease(video.released, releasedAt));
@@ -133,8 +137,6 @@ function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[
   return new Set(unlisted.filter(isGone).map(historyItemKey));
 }
 
-const isCounted = (number: number | undefined): number is number => Number.isInteger(number) && number! > 0;
-
 /** Finds new and upcoming episodes. Only those after the last one watched can be new: skipped ones aren't offered. */
 export function buildEpisodeAvailabilitySummary(
   imdbId: string,
@@ -152,7 +154,7 @@ export function buildEpisodeAvailabilitySummary(
     const episode = parseNumber(row.episode);
     if (season === undefined || episode === undefined || !isWatchedRow(row)) continue;
     watched.add(season * SEASON + episode);
-    if (!isCounted(season) || !isCounted(episode) || gone.has(historyItemKey(row))) continue;
+    if (!isWhole(season, 1) || !isWhole(episode, 1) || gone.has(historyItemKey(row))) continue;
     lastWatched = Math.max(lastWatched, season * SEASON + episode);
   }
 

@@ -2,6 +2,7 @@ import type { AddonVideo } from '#/addons/addonTypes';
 import { parseNumber } from '#/core/values/numbers';
 import { announcedTime, isoTime, parseTime } from '#/core/values/times';
 import { message, t } from '#/i18n/messages';
+import { isWhole } from '../episodes/episodeIdMapping';
 import type { HistoryItem } from '../history/historyItem';
 import type { WatchedKey } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
@@ -117,14 +118,14 @@ export function projectLibraryRows(
 export const rowsWhenReady = (rows: readonly LibraryRow[], ready: boolean): readonly LibraryRow[] =>
   ready ? rows : rows.filter(({ id }) => id !== 'watching' && id !== 'waiting');
 
-/** Counts released episodes, without specials and duplicates. */
+/** Counts released episodes, without specials, duplicates and those that can't be marked, such as 2.5. */
 export function airedEpisodeCount(videos: readonly AddonVideo[], now = new Date()): number {
   const aired = new Set<string>();
   for (const { season, episode, episodeNumber, released } of videos) {
     const number = parseNumber(episodeNumber ?? episode);
     const releasedAt = announcedTime(released);
     const isOut = releasedAt !== undefined && releasedAt <= now.getTime();
-    if (isOut && number !== undefined && (parseNumber(season) ?? 0) > 0) aired.add(`${season}:${number}`);
+    if (isOut && isWhole(number, 0) && (parseNumber(season) ?? 0) > 0) aired.add(`${season}:${number}`);
   }
   return aired.size;
 }
