@@ -58,7 +58,12 @@ for (const [reason, result] of [
         throw new DOMException('', name);
       };
     }, reason);
+    await page.clock.install();
     await page.goto('/');
+    if (reason === 'UnknownError') {
+      await expect(page.getByText('Kinzo is waiting for its saved data.')).toBeVisible();
+      await page.clock.fastForward(30_000);
+    }
     await expect(page.getByRole('status').filter({ hasText: result })).toBeVisible();
     await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
   });
@@ -251,7 +256,7 @@ test('data that another program has locked at the start is not replaced by a new
   await before.evaluate(() => device.keyValueStore.set('list', 'kept'));
   await before.close();
   await context.addInitScript(() => {
-    let refusals = 3;
+    let refusals = 5;
     for (const name of ['databases', 'open', 'deleteDatabase'] as const) {
       const allowed: (...args: never[]) => unknown = IDBFactory.prototype[name];
       Object.assign(IDBFactory.prototype, {

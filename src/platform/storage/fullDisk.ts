@@ -8,7 +8,7 @@ const waits = new Set<Promise<void>>();
 export const isDiskFull = (failure: unknown): boolean =>
   failure instanceof DOMException && failure.name === 'QuotaExceededError';
 
-export const waitForRetry = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+export const waitForRetry = (ms = RETRY_MS) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Resolves when no store has unsaved changes. */
 export const untilAllSaved = () => Promise.all(waits);

@@ -6,6 +6,10 @@ import { persistChanges } from './persistChanges';
 import { openStoreDatabase, type StoreDatabase, type StoredValue } from './storeDatabase';
 import { acquireTabLock, showNotice } from './tabLock';
 
+const RETRY_MS = 1000;
+const NOTICE_DELAY_MS = 3000;
+const UNREADABLE_TIMEOUT_MS = 30_000;
+
 /**
  * Key-value store for strings and booleans, with synchronous reads and writes in memory. In the browser, `openStore`
  * makes it persistent. Unit tests use the memory alone.
@@ -64,17 +68,15 @@ export async function openStore(): Promise<void> {
       await untilAllSaved();
       enterBackground();
     });
-    const database = await openWhenDiskHasSpace(() => void saving?.recover());
+    const database = await openWhenReadable(() => void saving?.recover());
     for (const [key, value] of database.values) values.set(key, value);
     saving = persistChanges(values, database);
     keyValueStore.onChange(saving.change);
   } catch (error) {
     console.error('[store] nothing can be saved:', error instanceof Error ? error.message : 'unknown');
     showSystemToast(
-      // Chromium's error when the user's disk quota is used up, or another program has locked the files. On a full disk it
-      // throws `QuotaExceededError` instead.
-      error instanceof DOMException && error.name === 'UnknownError'
-        ? 'The browser can’t open Kinzo’s saved data. Another program may be using it, or your disk space may be used up. Until this is solved, Kinzo starts empty.'
+      isUnreadable(error)
+        ? 'The browser can’t open Kinzo’s saved data. Until it can, Kinzo starts empty.'
         : 'This browser doesn’t let Kinzo save anything, so it starts empty every time.',
     );
   }
@@ -88,20 +90,38 @@ export function requestPersistentStorage(): void {
   navigator.storage?.persist().catch(() => {});
 }
 
-/** On a full disk, waits until the database can be opened. Starting without it would sign the user out. */
-async function openWhenDiskHasSpace(onClosed: () => void): Promise<StoreDatabase> {
-  let closeNotice: (() => void) | undefined;
-  for (;;) {
-    try {
-      const database = await openStoreDatabase(onClosed);
-      closeNotice?.();
-      return database;
-    } catch (error) {
-      if (!isDiskFull(error)) throw error;
-      closeNotice ??= showNotice(
-        'The disk is full, so Kinzo can’t open its saved data. It will start as soon as there is space.',
-      );
-      await waitForRetry();
+/** `UnknownError` means that another program has locked the files, or that the user's disk quota is used up. */
+const isUnreadable = (error: unknown): boolean => error instanceof DOMException && error.name === 'UnknownError';
+
+/**
+ * Waits while the disk is full, and for up to half a minute while the browser can't open any database. Starting without
+ * the data would sign the user out.
+ */
+async function openWhenReadable(onClosed: () => void): Promise<StoreDatabase> {
+  const startedAt = performance.now();
+  let failure: unknown;
+  let closeNotice = () => {};
+  // The timer starts before the first failure, since Firefox itself retries for ten seconds.
+  const timer = setTimeout(() => {
+    closeNotice = showNotice(
+      isDiskFull(failure)
+        ? 'The disk is full, so Kinzo can’t open its saved data. It will start as soon as there is space.'
+        : 'Kinzo is waiting for its saved data. Another program may be using it, or your disk space may be used up.',
+    );
+  }, NOTICE_DELAY_MS);
+  try {
+    for (;;) {
+      try {
+        return await openStoreDatabase(onClosed);
+      } catch (error) {
+        failure = error;
+        const canWait = isUnreadable(error) && performance.now() - startedAt < UNREADABLE_TIMEOUT_MS;
+        if (!canWait && !isDiskFull(error)) throw error;
+      }
+      await waitForRetry(RETRY_MS);
     }
+  } finally {
+    clearTimeout(timer);
+    closeNotice();
   }
 }

@@ -56,7 +56,7 @@ export async function openStoreDatabase(onClosed: () => void): Promise<StoreData
     } catch (error) {
       opened?.database.close();
       if (isDiskFull(error)) throw error;
-      // This doesn't delay every start: the next one finds the new database in the list.
+      // Only the first start after the damage waits, since the next one finds the new database in the list.
       if (!failure && databases.length > 0) await waitForRetry();
       failure = error;
       console.error(`[store] database ${number} can't be read:`, error instanceof Error ? error.message : 'unknown');
@@ -65,8 +65,8 @@ export async function openStoreDatabase(onClosed: () => void): Promise<StoreData
   throw failure;
 }
 
-/** Rejects if no database can be opened, in Chromium after two seconds. None has this name, so nothing is deleted. */
-const checkStorage = async () => deleteDB('kinzo-none');
+/** Rejects if no database can be opened. None has this name, so nothing is deleted. */
+export const checkStorage = () => deleteDB('kinzo-none');
 
 /**
  * Returns an empty list if Firefox rejects because a database is damaged. Rejects if none can be opened, for example
@@ -75,7 +75,7 @@ const checkStorage = async () => deleteDB('kinzo-none');
 const listDatabases = () =>
   indexedDB.databases().catch(async (error): Promise<IDBDatabaseInfo[]> => {
     if (isDiskFull(error)) throw error;
-    await checkStorage().catch(checkStorage).catch(checkStorage);
+    await checkStorage();
     return indexedDB.databases().catch(() => []);
   });
 
