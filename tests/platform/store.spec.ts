@@ -345,3 +345,31 @@ test('a secret survives a reload and is never stored unencrypted', async ({ cont
   await page.evaluate(() => device.secureStore.remove('token'));
   expect(await page.evaluate(() => device.secureStore.get('token'))).toBeNull();
 });
+
+test('secrets that stay unreadable are given up after a minute, and new ones are kept', async ({ page }) => {
+  await page.addInitScript(() => {
+    const { deleteDatabase } = IDBFactory.prototype;
+    IDBFactory.prototype.deleteDatabase = function (name) {
+      if (name === 'kinzo-secrets') localStorage.setItem('repaired', 'yes');
+      return deleteDatabase.call(this, name);
+    };
+    const { get } = IDBObjectStore.prototype;
+    IDBObjectStore.prototype.get = function (key) {
+      if (this.name === 'secrets' && !localStorage.getItem('repaired')) throw new DOMException('', 'UnknownError');
+      return get.call(this, key);
+    };
+  });
+  await page.clock.install();
+  await page.goto('/dev.html?page=device');
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
+  const token = () => page.evaluate(() => device.secureStore.get('token').catch((error) => error.name));
+  expect(await token()).toBe('UnknownError');
+  await page.clock.fastForward(30_000);
+  expect(await token()).toBe('UnknownError');
+  await page.clock.fastForward(30_000);
+  expect(await token()).toBeNull();
+  await page.evaluate(() => device.secureStore.set('token', 'new'));
+  await page.reload();
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
+  expect(await token()).toBe('new');
+});

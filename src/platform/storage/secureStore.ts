@@ -1,9 +1,15 @@
-import { type IDBPDatabase, openDB } from 'idb';
+import { deleteDB, type IDBPDatabase, openDB } from 'idb';
 import { isDiskFull, retryUntilSaved } from './fullDisk';
+import { checkStorage } from './storeDatabase';
+
+const DATABASE = 'kinzo-secrets';
+/** A database that can't be read for this long is damaged. Until then, another program may have locked it. */
+const DAMAGED_AFTER_MS = 60_000;
 
 /**
  * Stores small secrets, encrypted. On a full disk, a new secret stays in memory until it can be written. If the browser
- * allows no storage, it stays in memory until the page closes. All other failures reject.
+ * allows no storage, it stays in memory until the page closes. All other failures reject, but a database that can't be
+ * read for a minute is replaced, and its secrets then count as missing.
  */
 export interface SecureStore {
   get(key: string): Promise<string | null>;
@@ -34,12 +40,14 @@ interface Safe {
 }
 
 async function openSafe(onLost: () => void): Promise<Safe> {
-  const database = await openDB('kinzo-secrets', 1, {
+  const database = await openDB(DATABASE, 1, {
     upgrade(made) {
       made.createObjectStore('keys');
       made.createObjectStore('secrets');
     },
     terminated: onLost,
+    // Otherwise the open connection would block `deleteDB`.
+    blocking: (_current, _next, event) => (event.target as IDBDatabase).close(),
   });
   const stored: CryptoKey | undefined = await database.get('keys', 'own');
   if (stored) return { database, key: stored };
@@ -71,21 +79,45 @@ function createBrowserSecureStore(): SecureStore {
   const values = new Map<string, string | null>();
   /** Names of the secrets that are not written yet. */
   const unsaved = new Set<string>();
+  /** When each secret that can't be read was first tried. */
+  const unreadableSince = new Map<string, number>();
   let retry: Promise<void> | null = null;
 
-  /** Runs tasks one after the other, so that the last of two quick writes wins. */
-  function enqueue<Result>(task: (safe: Safe) => Promise<Result>): Promise<Result> {
+  /**
+   * Runs tasks one after the other, so that the last of two quick writes wins. If a task fails, `recover` may return a
+   * result in its place.
+   */
+  function enqueue<Result>(
+    task: (safe: Safe) => Promise<Result>,
+    recover?: (error: unknown) => Promise<Result>,
+  ): Promise<Result> {
     const attempt = async () => {
       opening ??= openSafe(() => (opening = null));
       return task(await opening);
     };
-    const result = last.then(attempt).catch(() => {
-      // Retries on a new connection, since the browser may have closed the old one after a failed write.
-      opening = null;
-      return attempt();
-    });
+    const result = last
+      .then(attempt)
+      .catch(() => {
+        // Retries on a new connection, since the browser may have closed the old one after a failed write.
+        opening = null;
+        return attempt();
+      })
+      .catch(recover);
     last = result.catch(() => (opening = null));
     return result;
+  }
+
+  /** Deletes a damaged database, and returns null since its secrets are lost. Throws `error` if it may be intact. */
+  async function replaceDamaged(name: string, error: unknown): Promise<null> {
+    if (isDiskFull(error)) throw error;
+    // While no database can be opened, the fault isn't in this one.
+    await checkStorage();
+    const since = unreadableSince.get(name) ?? performance.now();
+    unreadableSince.set(name, since);
+    if (performance.now() - since < DAMAGED_AFTER_MS) throw error;
+    console.error('[store] the secrets are lost:', error instanceof Error ? error.message : 'unknown');
+    await deleteDB(DATABASE).catch(() => {});
+    return null;
   }
 
   const canStore = () => enqueue(async () => true).catch(() => false);
@@ -127,13 +159,17 @@ function createBrowserSecureStore(): SecureStore {
     async get(name) {
       const held = values.get(name);
       if (held !== undefined) return held;
-      const read = await enqueue(async ({ database, key }) => {
-        const sealed: Sealed | undefined = await database.get('secrets', name);
-        // If the key no longer fits, the secret is lost for good, so it counts as missing.
-        const text =
-          sealed && (await crypto.subtle.decrypt(cipher(name, sealed.iv), key, sealed.text).catch(() => null));
-        return text ? new TextDecoder().decode(text) : null;
-      });
+      const read = await enqueue(
+        async ({ database, key }) => {
+          const sealed: Sealed | undefined = await database.get('secrets', name);
+          // If the key no longer fits, the secret is lost for good, so it counts as missing.
+          const text =
+            sealed && (await crypto.subtle.decrypt(cipher(name, sealed.iv), key, sealed.text).catch(() => null));
+          return text ? new TextDecoder().decode(text) : null;
+        },
+        (error) => replaceDamaged(name, error),
+      );
+      unreadableSince.delete(name);
       // The secret may have been written during the read.
       if (!values.has(name)) values.set(name, read);
       return read;
