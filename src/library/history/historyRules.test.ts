@@ -136,12 +136,6 @@ test('the source of a row is never sent', () => {
   expect(nowPlayingBody(row, 'p1', -3, true)).toMatchObject({ progressSeconds: 0, rewatch: true });
 });
 
-test('a poster that is too large for the backend is left out, so that the progress is saved', () => {
-  const posterOf = (poster: string) => historyWriteBody(film({ poster }), 'p1', null).poster;
-  expect(posterOf('https://host/1.jpg')).toBe('https://host/1.jpg');
-  expect(posterOf(`data:image/jpeg;base64,${'A'.repeat(64 * 1024)}`)).toBeNull();
-});
-
 test("a row from the backend keeps this device's source, but not another torrent's URL", () => {
   const own = film({ streamUrl: `https://host/${'a'.repeat(40)}/0`, torrentFileIdx: 2, nextEp: 4, nextSeas: 1 });
   const account = film({ isSeriesFinale: false });

@@ -73,7 +73,8 @@ export function withNextMetadataOf(row: HistoryItem, other: HistoryItem | undefi
   return { ...row, nextEp, nextSeas, isSeriesFinale };
 }
 
-const TORRENT_HINTS = [
+const LOCAL_FIELDS = [
+  'poster',
   'torrentInfoHash',
   'torrentFileIdx',
   'torrentTitle',
@@ -84,19 +85,19 @@ const TORRENT_HINTS = [
 const infoHashOf = (row: HistoryItem) => extractInfoHash(row.torrentInfoHash) ?? extractInfoHash(row.streamUrl);
 
 /**
- * Adds the source from `other`, the local version of the row, since sources are never sent to the backend. `streamUrl`
- * is not copied to a row with another torrent.
+ * Adds the source and a missing poster from `other`, the local version of the row, since the backend gets no sources and
+ * no large posters. `streamUrl` is not copied to a row with another torrent.
  */
 export function mergeHistoryItemWithLocalPlaybackCache(row: HistoryItem, other: HistoryItem | undefined): HistoryItem {
   if (!other) return row;
-  const hints: Partial<HistoryItem> = {};
-  for (const key of TORRENT_HINTS) {
-    if (row[key] == null && other[key] != null) Object.assign(hints, { [key]: other[key] });
+  const kept: Partial<HistoryItem> = {};
+  for (const key of LOCAL_FIELDS) {
+    if (row[key] == null && other[key] != null) Object.assign(kept, { [key]: other[key] });
   }
   if (row.streamUrl == null && other.streamUrl) {
     const [own, others] = [infoHashOf(row), infoHashOf(other)];
-    if (!own || !others || own === others) hints.streamUrl = other.streamUrl;
+    if (!own || !others || own === others) kept.streamUrl = other.streamUrl;
   }
   const merged = withNextMetadataOf(row, other);
-  return Object.keys(hints).length > 0 ? { ...merged, ...hints } : merged;
+  return Object.keys(kept).length > 0 ? { ...merged, ...kept } : merged;
 }

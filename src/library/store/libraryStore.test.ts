@@ -162,6 +162,19 @@ test('playback requires no snapshot', async () => {
   expect(asked()).not.toContain('GET /sync/snapshot');
 });
 
+test('a poster that is too large for the backend stays on the device, and the progress reaches the others', async () => {
+  const tablet = world.addDevice('tablet', 'anna');
+  const small = 'https://host.test/1.jpg';
+  const large = `data:image/jpeg;base64,${'A'.repeat(64 * 1024)}`;
+  play(phone, 'tt1', 600, { poster: small });
+  play(phone, 'tt2', 700, { poster: large });
+  await world.pass(70_000);
+  const postersOn = (device: SimulatedDevice) =>
+    Object.fromEntries(device.library().history.map(({ imdbId, poster }) => [imdbId, poster]));
+  expect(postersOn(tablet)).toEqual({ tt1: small, tt2: null });
+  expect(postersOn(phone)).toEqual({ tt1: small, tt2: large });
+});
+
 test('a playback save writes only the history, and an edit sends only its own title', async () => {
   add(phone, 'tt1');
   play(phone, 'tt5', 6000);
