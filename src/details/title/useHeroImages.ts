@@ -1,11 +1,11 @@
 import { use, useEffect, useState } from 'react';
-import { heroBackgrounds, heroFallbackBackdrop, heroLayerSource, SETTLE_MS } from '#/browse/home/hero/heroArt';
+import { heroBackgrounds, heroFallbackBackdrop, heroLayerSource } from '#/browse/home/hero/heroArt';
+import { useBackdropWait } from '#/browse/home/hero/useBackdropWait';
 import { useHeroArt } from '#/browse/home/hero/useHeroArt';
 import { getLogoUrl } from '#/cards/artwork/imageAddresses';
 import { peekCardLogo } from '#/cards/continueWatching/cardArt';
 import { prefetchPicture } from '#/platform/pictures/RemoteImage';
 import { ScreenVisibilityContext } from '#/platform/views/navigation/screenVisibility';
-import { useDelayedFlag } from '#/ui/motion/delayedFlag';
 import { useDetailsLayout } from '../detailsLayout';
 import type { TitleState } from './titleStore';
 
@@ -18,7 +18,7 @@ export interface HeroImages {
 export function useHeroImages(id: string, type: string, { phase, enrich, enrichPending }: TitleState): HeroImages {
   const { isTablet, pixelWidth } = useDetailsLayout();
   const art = useHeroArt(id, type, !isTablet, pixelWidth);
-  const isEnrichLate = useDelayedFlag(enrichPending, SETTLE_MS);
+  const awaitsBackdrop = useBackdropWait(enrichPending);
   const [picture, setPicture] = useState<HeroImages['picture']>();
   const [logo, setLogo] = useState<{ uri: string | undefined }>();
 
@@ -27,7 +27,7 @@ export function useHeroImages(id: string, type: string, { phase, enrich, enrichP
     const fallback = heroFallbackBackdrop({
       own: fallbackUri[0],
       enrich,
-      enrichPending: enrichPending && !isEnrichLate,
+      awaitsBackdrop,
       pxWidth: pixelWidth,
     });
     const { uri } = heroLayerSource({ wantsArt: true, art, backdrop: fallback.uri, backdropSettled: fallback.settled });

@@ -6,10 +6,9 @@ import { getImdbId } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { cardKey } from '#/cards/rows/MediaCardComponent';
 import { transition } from '#/platform/views/transitions';
-import { useDelayedFlag } from '#/ui/motion/delayedFlag';
 import { motion } from '#/ui/theme/motion';
 import type { EnrichEntry } from './enrichCache';
-import { heroBackgrounds, heroFallbackBackdrop, heroLayerSource, peekHeroArtUri, SETTLE_MS } from './heroArt';
+import { heroBackgrounds, heroFallbackBackdrop, heroLayerSource, peekHeroArtUri } from './heroArt';
 import { heroLayerStyle } from './heroLayers';
 import { useHeroArt } from './useHeroArt';
 
@@ -32,12 +31,13 @@ interface HeroBackdropProps {
   /** Called once the image has loaded or failed. */
   onSettled: (key: string, uri: string) => void;
   enrichEntry: EnrichEntry | undefined;
-  enrichPending: boolean;
+  /** Whether to wait for the backend's backdrop. */
+  awaitsBackdrop: boolean;
 }
 
 type SourceProps = Pick<
   HeroBackdropProps,
-  'item' | 'wantsArt' | 'lookup' | 'pxWidth' | 'enrichEntry' | 'enrichPending'
+  'item' | 'wantsArt' | 'lookup' | 'pxWidth' | 'enrichEntry' | 'awaitsBackdrop'
 >;
 
 interface Picture {
@@ -47,16 +47,15 @@ interface Picture {
 
 /** Keeps the first settled image, since a late, better one would visibly replace it. */
 function usePicture(props: SourceProps): Picture | undefined {
-  const { item, wantsArt, lookup, pxWidth, enrichEntry, enrichPending } = props;
+  const { item, wantsArt, lookup, pxWidth, enrichEntry, awaitsBackdrop } = props;
   const imdbId = getImdbId(item);
   const asked = useHeroArt(imdbId, item.type ?? 'movie', wantsArt && lookup, pxWidth);
   const atHand = wantsArt && !lookup ? peekHeroArtUri(imdbId, pxWidth) : undefined;
-  const isEnrichLate = useDelayedFlag(enrichPending, SETTLE_MS);
   const backgrounds = heroBackgrounds(item);
   const backdrop = heroFallbackBackdrop({
     own: backgrounds[0],
     enrich: enrichEntry,
-    enrichPending: enrichPending && !isEnrichLate,
+    awaitsBackdrop,
     pxWidth,
   });
   const source = heroLayerSource({

@@ -30,6 +30,7 @@ import { HeroBackdrop } from './HeroBackdrop';
 import { HeroInfo } from './HeroInfo';
 import { heroAreaWantsPortraitArt, heroArtLookupIndices } from './heroArt';
 import { HERO_TRAIL_MS, heroGeometry, heroLayerIndices, heroRelease, slideAt } from './heroLayers';
+import { useBackdropWait } from './useBackdropWait';
 
 const SETTLING = easingOf(motion.nimboEase);
 const MAX_SLIDES = 8;
@@ -191,6 +192,8 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
     strength: 0.55,
   });
   const lookups = heroArtLookupIndices(count, active);
+  // Here rather than in each slide, so that the slides don't wait one after the other.
+  const awaitsBackdrop = useBackdropWait(enrichPending);
 
   return (
     <GestureDetector gesture={swipe} touchAction="pan-y">
@@ -217,7 +220,7 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
                   setSettledPictures((last) => (last[key] === uri ? last : { ...last, [key]: uri }))
                 }
                 enrichEntry={imdbId ? enrich[imdbId] : undefined}
-                enrichPending={enrichPending}
+                awaitsBackdrop={awaitsBackdrop}
               />
             );
           })}

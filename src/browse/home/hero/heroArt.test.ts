@@ -135,12 +135,12 @@ test.each([
   ['in the size of the screen', { logo: 'l', backdrop: tmdb('w300') }, false, 2500, tmdb('original')],
   ['the better one is not used without a logo', { backdrop: tmdb('w300') }, true, 1200, 'own'],
   ['the backend has none', undefined, false, 1200, 'own'],
-])('the backdrop of a hero: %s', (_, enrich, enrichPending, pxWidth, uri) => {
-  expect(heroFallbackBackdrop({ own: 'own', enrich, enrichPending, pxWidth })).toEqual({ uri, settled: true });
+])('the backdrop of a hero: %s', (_, enrich, awaitsBackdrop, pxWidth, uri) => {
+  expect(heroFallbackBackdrop({ own: 'own', enrich, awaitsBackdrop, pxWidth })).toEqual({ uri, settled: true });
 });
 
-test('no backdrop is chosen while the backend request is pending', () => {
-  const info = { own: 'own', enrich: undefined, enrichPending: true, pxWidth: 1200 };
+test('no backdrop is chosen while waiting for the backend', () => {
+  const info = { own: 'own', enrich: undefined, awaitsBackdrop: true, pxWidth: 1200 };
   expect(heroFallbackBackdrop(info)).toEqual({ uri: null, settled: false });
 });
 

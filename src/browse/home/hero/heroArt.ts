@@ -21,7 +21,7 @@ export const HERO_ART_NONE_TTL_MS = 7 * DAY;
 const HERO_ART_STORE_KEY = 'hero_art_v1';
 /** Aspect ratio (width / height) below which a poster fills the area better than a backdrop. */
 const HERO_PORTRAIT_MAX_ASPECT = Math.sqrt(32 / 27);
-/** Maximum time to wait for the backend's art and backdrops. */
+/** Maximum time to wait for art. */
 export const SETTLE_MS = 1200;
 
 export interface HeroArtState {
@@ -210,17 +210,17 @@ interface FallbackInput {
   /** The title's own background. */
   own: string | undefined;
   enrich: EnrichEntry | undefined;
-  /** Whether to wait for the backend. */
-  enrichPending: boolean;
+  /** Whether to wait for the backend's backdrop. */
+  awaitsBackdrop: boolean;
   pxWidth: number;
 }
 
 /**
  * The backend's backdrop has no title in it, so it is only used together with a logo. `settled` is false while
- * `enrichPending`, since a late image is better than one that visibly changes.
+ * `awaitsBackdrop`, since a late image is better than one that visibly changes.
  */
-export function heroFallbackBackdrop({ own, enrich, enrichPending, pxWidth }: FallbackInput): HeroArtState {
+export function heroFallbackBackdrop({ own, enrich, awaitsBackdrop, pxWidth }: FallbackInput): HeroArtState {
   const better = enrich?.logo && enrich.backdrop ? sizedBackdrop(enrich.backdrop, pxWidth) : undefined;
   if (better) return { uri: better, settled: true };
-  return !enrich && enrichPending ? { uri: null, settled: false } : { uri: own, settled: true };
+  return !enrich && awaitsBackdrop ? { uri: null, settled: false } : { uri: own, settled: true };
 }
