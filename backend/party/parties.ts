@@ -83,10 +83,10 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
 
   function forget({ code, hostId, invited }: Room): void {
     if (hostedPartyOf(hostId)) presence.friendsOf(hostId)('friend:party_ended', { userId: hostId, code });
-    presence.to(...invited)('friend:invite_revoked', { roomCode: code });
+    presence.to(...invited.keys())('friend:invite_revoked', { roomCode: code });
     rooms.delete(code);
     hosted.delete(hostId);
-    ended.set(code, invited);
+    ended.set(code, new Set(invited.keys()));
     for (const oldest of ended.keys()) if (ended.size > KEPT_CODES) ended.delete(oldest);
   }
 
@@ -141,9 +141,10 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
     if (error) return refuse('thisFriendCannotJoinThisParty');
     if (!presence.isOnline(targetUserId)) return refuse('thisFriendIsNotOnlineRight');
     if (member.isHost) room.admission.admit(targetUserId);
-    // Apps ignore an invite to a room while they show an earlier one, which may name the previous film.
-    withdrawInvite(room, targetUserId);
-    room.invited.add(targetUserId);
+    // Apps ignore an invite to a room while they show an earlier one, so one that names the previous film has to go.
+    const named = room.invited.get(targetUserId);
+    if (named && !room.film.isCurrent(named)) withdrawInvite(room, targetUserId);
+    room.invited.set(targetUserId, room.film.media());
     room.uninvited.delete(targetUserId);
     presence.to(targetUserId)('friend:invite_received', inviteFrom({ room, member }));
     return { success: true, approvalRequired: room.settings.approveJoins && !member.isHost };
@@ -320,7 +321,7 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
       // lost its connection ignores the invite. The sender's name is empty because no other user sent it.
       const seat = seatOf(userId);
       if (seat && (seat.member.connection === null || !isElsewhere(connection))) {
-        seat.room.invited.add(userId);
+        seat.room.invited.set(userId, seat.room.film.media());
         seat.room.uninvited.delete(userId);
         connection.emit('friend:invite_received', { ...inviteFrom(seat), fromUsername: '' });
       }

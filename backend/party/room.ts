@@ -1,5 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import type { PartyMember, RoomJoinResponse, RoomRefusal, WatchPartyRoom } from '../../src/party/partyProtocol';
+import type {
+  PartyMedia,
+  PartyMember,
+  RoomJoinResponse,
+  RoomRefusal,
+  WatchPartyRoom,
+} from '../../src/party/partyProtocol';
 import { type ErrorKey, errorFields } from '../http/httpError';
 import type { Message, NewRoom } from './partyMessages';
 import type { Connection, Emit, TimerClock, UserDirectory } from './partyTypes';
@@ -186,8 +192,11 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     film,
     chat,
     admission,
-    /** Everyone who was ever invited. They are told when the room closes, or later if they are offline then. */
-    invited: new Set<string>(),
+    /**
+     * Everyone who was ever invited, with the title that their last invite named. They are told when the room closes, or
+     * later if they are offline then.
+     */
+    invited: new Map<string, PartyMedia>(),
     /** Invited users whose invite was accepted or withdrawn while the room stays open. */
     uninvited: new Set<string>(),
     size: () => members.size,

@@ -28,7 +28,7 @@ export function createRoomFilm(wanted: NewRoom, { clock, playback, emitToGuests 
     media: () => media,
     snapshot: (): Pick<WatchPartyRoom, 'media' | 'source'> => ({ media, source }),
 
-    isCurrent: ({ imdbId, season, episode }: NonNullable<Message<'room:playback_ready'>>) =>
+    isCurrent: ({ imdbId, season = null, episode = null }: Pick<PartyMedia, 'imdbId' | 'season' | 'episode'>) =>
       imdbId === media.imdbId && season === (media.season ?? null) && episode === (media.episode ?? null),
 
     setSource(next: WireSource): void {

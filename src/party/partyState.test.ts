@@ -346,16 +346,19 @@ test('parallel joins of a room share one request, and a failure has a message', 
   await unheard;
 });
 
-test('the newest invite to a party replaces the others and disappears with it; an offline friend has no activity', async () => {
+test('an invite arrives once, is replaced if the film has changed, and disappears with its party; an offline friend has no activity', async () => {
   const { pass, arrive, answered, host, code } = await lobby();
   const cleo = arrive('cleo');
   host.state().broadcastActivity({ imdbId: 'tt1', mediaType: 'movie', title: 'Film' });
-  for (const title of ['Film', 'Sequel']) {
-    host.state().emitMediaChange({ ...FILM, title }, 0);
-    expect(await answered(host.state().inviteFriend('cleo', code, title))).toMatchObject({ kind: 'sent' });
-  }
-  const invite = { roomCode: code, fromUsername: 'anna', mediaTitle: 'Sequel', season: null };
-  expect(cleo.state().pendingInvites).toMatchObject([invite]);
+  const invite = async () => {
+    expect(await answered(host.state().inviteFriend('cleo', code, 'Film'))).toMatchObject({ kind: 'sent' });
+    return cleo.state().pendingInvites;
+  };
+  const first = await invite();
+  expect(first).toMatchObject([{ roomCode: code, fromUsername: 'anna', season: null }]);
+  expect(await invite(), 'the card is not rendered again').toBe(first);
+  host.state().emitMediaChange(FILM, 0);
+  expect(await invite()).toMatchObject([{ roomCode: code, mediaTitle: FILM.title }]);
   expect(cleo.state().friendActivities.get('anna')).toHaveLength(1);
   host.setNetwork(false);
   await pass(601_000);
