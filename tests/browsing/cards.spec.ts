@@ -1,6 +1,9 @@
 import type { Locator, Page } from '@playwright/test';
+import { ART_LOAD_TIMEOUT_MS } from '../../src/cards/artwork/ArtController';
 import { disableTimeouts } from '../disableTimeouts';
 import { expect, test } from '../kinzo';
+import { enterAsGuest } from '../pages/enter';
+import { planSample } from '../samples';
 
 const RETRY_BY_CLOCK_MS = 5000;
 
@@ -48,6 +51,18 @@ test('a missing image is replaced by the fallback, then by the title, and loads 
   await expect.poll(() => imageUrlsIn(card)).not.toEqual([]);
   await expect(card.getByText('The Quiet Machine')).toHaveCount(1);
   await fresh.close();
+});
+
+test("a card shows its title as soon as the image's first URL has failed", async ({ page, world }) => {
+  const channel = { id: 'own:1', type: 'tv', name: 'Channel One', poster: 'http://logos.test/1.png' };
+  await planSample(world, { path: '/cinemeta/catalog/movie/top', body: { metas: [channel] }, times: 100 });
+  await page.route('https://logos.test/*', (route) => route.abort());
+  // Never responds.
+  await page.route('http://logos.test/*', () => {});
+  await disableTimeouts(page, ART_LOAD_TIMEOUT_MS);
+  await enterAsGuest(page);
+  const card = row(page, 'Popular Movies').getByRole('button', { name: channel.name });
+  await expect(card.getByText(channel.name)).toHaveCount(2);
 });
 
 test('in a heading that is too long the source is cut off before the title', async ({ page }) => {

@@ -1,6 +1,8 @@
 import { useEffect, useInsertionEffect, useState } from 'react';
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import { type ImageLoadEvent, RemoteImage, type RemoteImageProps } from '#/platform/pictures/RemoteImage';
+import { fadeIn } from '#/ui/motion/fadeAndSpin';
+import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { ART_LOAD_TIMEOUT_MS, ArtController } from './ArtController';
 import { artEnv } from './artEnv';
@@ -68,7 +70,8 @@ export function NimboImage({
       artEnv,
       () => {
         const { uri: address, failed } = made.snapshot();
-        setShown((last) => ({ ...last, address, failed, label: failed ? 'seen' : last.label }));
+        // Called only after a URL has failed. The next one may take long, so the label appears at once.
+        setShown((last) => ({ ...last, address, failed, label: 'seen' }));
       },
       loadTimeoutMs,
     );
@@ -106,7 +109,12 @@ export function NimboImage({
   return (
     <View style={[styles.tile, themedSheet.card, style]}>
       {label === 'seen' && (
-        <Text aria-hidden numberOfLines={3} allowFontScaling={false} style={[styles.label, themedSheet.label]}>
+        <Text
+          aria-hidden
+          numberOfLines={3}
+          allowFontScaling={false}
+          style={[styles.label, appearing, themedSheet.label]}
+        >
           {text}
         </Text>
       )}
@@ -114,6 +122,9 @@ export function NimboImage({
     </View>
   );
 }
+
+/** Slow, so that the label is hardly visible if the next URL loads at once. */
+const appearing = fadeIn(motion.durations.slow, motion.easeIn);
 
 const styles = StyleSheet.create({
   tile: { alignItems: 'center', justifyContent: 'center', padding: 10, overflow: 'hidden' },
