@@ -10,8 +10,8 @@ const words = (longest: number) =>
 const Id = v.pipe(v.string(), v.nonEmpty(), v.maxLength(300));
 const Title = v.nullish(words(200), '');
 const Kind = v.pipe(v.string(), v.maxLength(30));
-/** Of a season or an episode. Add-ons may send any number, such as 2.5 for a special between two episodes. */
-const Ordinal = v.pipe(v.number(), v.finite());
+/** A season or episode number. Add-ons may send any, such as 2.5 for a special between two episodes. */
+const EpisodeNumber = v.pipe(v.number(), v.finite());
 const Seconds = v.pipe(v.number(), v.minValue(0), v.maxValue(7 * 24 * 3600));
 /** Other users' devices load this image, so it must be a web address. */
 const Poster = v.fallback(v.optional(v.pipe(v.string(), v.maxLength(2000), v.regex(/^https?:\/\//i))), undefined);
@@ -32,8 +32,8 @@ export const NewRoom = v.object({
   mediaImdbId: Id,
   mediaType: Kind,
   mediaTitle: Title,
-  mediaSeason: v.nullish(Ordinal, null),
-  mediaEpisode: v.nullish(Ordinal, null),
+  mediaSeason: v.nullish(EpisodeNumber, null),
+  mediaEpisode: v.nullish(EpisodeNumber, null),
   mediaPoster: Poster,
   mediaVideoId: v.nullish(Id, null),
   hostDurationSec: v.optional(Seconds),
@@ -66,7 +66,7 @@ export const MESSAGE_SCHEMAS = {
   'room:start_at': At,
   'room:force_start': Nothing,
   'room:playback_ready': v.nullish(
-    v.object({ imdbId: Id, season: v.nullish(Ordinal, null), episode: v.nullish(Ordinal, null) }),
+    v.object({ imdbId: Id, season: v.nullish(EpisodeNumber, null), episode: v.nullish(EpisodeNumber, null) }),
   ),
   'room:present': v.object({ present: v.boolean() }),
   'room:stall': v.object({ stalled: v.boolean(), position: v.optional(Seconds) }),
@@ -74,8 +74,8 @@ export const MESSAGE_SCHEMAS = {
     imdbId: Id,
     type: Kind,
     title: Title,
-    season: v.nullish(Ordinal, null),
-    episode: v.nullish(Ordinal, null),
+    season: v.nullish(EpisodeNumber, null),
+    episode: v.nullish(EpisodeNumber, null),
     poster: Poster,
     videoId: v.nullish(Id, null),
     position: Seconds,
@@ -89,8 +89,8 @@ export const MESSAGE_SCHEMAS = {
     imdbId: Id,
     mediaType: Kind,
     title: Title,
-    season: v.optional(Ordinal),
-    episode: v.optional(Ordinal),
+    season: v.optional(EpisodeNumber),
+    episode: v.optional(EpisodeNumber),
     episodeTitle: v.optional(words(200)),
     poster: Poster,
     profileId: v.optional(Id),

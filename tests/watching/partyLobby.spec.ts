@@ -94,7 +94,7 @@ test('two people become friends by code, find each other’s party, and watch th
   const cleo = await people.createAccount();
   await cleo.request('POST', '/friends/request', { username: 'ben' });
   await shown(ben, `${cleo.user.username} sent you a friend request`).click();
-  await button(ben, 'Go back').click();
+  await button(ben, 'Open').click();
   await expect(sourceRow(ben, 'Second')).toContainText('Ready');
   await expect(button(ben, 'Not ready')).toBeVisible();
   await expect(shown(anna, 'Everyone is ready.')).toBeVisible();

@@ -10,9 +10,9 @@ import { spacing } from '#/ui/theme/layoutTokens';
 import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PillButton } from '../controls/PillButton';
 import { partyStyles } from '../controls/partyStyles';
+import { openLobby } from '../openLobby';
 import type { Friend } from '../partyProtocol';
 import { invitedText } from '../rules/partyInvites';
-import { useOpenLobby } from '../screens/useOpenLobby';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { FriendAvatar } from './FriendAvatar';
 import { FriendCard } from './FriendCard';
@@ -148,7 +148,6 @@ export function FriendsRow({ row, friends, actions, showSheet }: FriendsRowProps
 function OwnParty() {
   const title = useWatchParty(({ media }) => media?.title);
   const code = useWatchParty(({ roomCode }) => roomCode);
-  const openLobby = useOpenLobby();
   return (
     <Line title={title || t('Watch party')} note={[t("You're in this party"), code].filter(Boolean).join(' · ')}>
       <PillButton label={t('Open')} onPress={openLobby} />

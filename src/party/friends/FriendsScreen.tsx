@@ -17,8 +17,8 @@ import { spacing } from '#/ui/theme/layoutTokens';
 import { useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PartyHeader } from '../controls/PartyHeader';
 import { partyStyles } from '../controls/partyStyles';
+import { openLobby } from '../openLobby';
 import { linkDialog } from '../screens/linkDialogs';
-import { useOpenLobby } from '../screens/useOpenLobby';
 import { shareLinkService } from '../share/shareLinkService';
 import { type FriendPreview, friendConfirmCopy } from '../share/shareLinks';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
@@ -67,7 +67,6 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
   const insets = useSafeAreaInsets();
   const party = useWatchPartyStore();
   const { showDialog } = useDialog();
-  const openLobby = useOpenLobby();
   const isLow = useWindowDimensions().height < MIN_HEIGHT_FOR_BOTH;
   const [{ friends, actions }] = useState(() => {
     const services = { userId, api: apiClient, party, showDialog, openLobby };

@@ -99,8 +99,8 @@ export function useLobby() {
   const { showDialog } = useDialog();
   const isInParty = useWatchParty((room) => room.isInParty);
   const screen = useWatchParty((room) => room.screen);
-  // Stays set while another screen covers the lobby. Otherwise, the search would start again on return, which loses the
-  // chosen source.
+  // `roomMedia` stays set while another screen covers the lobby. Otherwise, the search would start again on return, which
+  // loses the chosen source.
   const roomMedia = useWatchParty((room) => (room.screen === 'film' ? null : room.media));
   const media = useKidCheck(roomMedia) === 'allowed' ? roomMedia : null;
   const sources = useLobbySources(media);

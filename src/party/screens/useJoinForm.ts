@@ -5,19 +5,18 @@ import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
 import { useRouteParams } from '#/ui/navigation/routes';
+import { openLobby } from '../openLobby';
 import { shareLinkService } from '../share/shareLinkService';
 import { type PartyPreview, partyConfirmCopy } from '../share/shareLinks';
 import { useWatchPartyStore } from '../WatchPartyProvider';
 import { watchPartyService } from '../watchPartyService';
 import { linkDialog, useClipboardPartyLink } from './linkDialogs';
-import { useOpenLobby } from './useOpenLobby';
 
 export type JoinFormState = ReturnType<typeof useJoinForm>;
 
 /** Joins a party by a typed code, a link or the clipboard. */
 export function useJoinForm() {
   const party = useWatchPartyStore();
-  const openLobby = useOpenLobby();
   const { showDialog } = useDialog();
   const link = useRouteParams<'WatchParty'>();
   const [code, setCode] = useState('');

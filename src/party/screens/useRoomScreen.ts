@@ -1,14 +1,13 @@
 import { useIsFocused } from '@react-navigation/native';
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect } from 'react';
+import { openLobby } from '../openLobby';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
-import { useOpenLobby } from './useOpenLobby';
 
 /** Counts a guest in the room's chat as present, and opens the lobby when the film starts. */
 export function useRoomScreen(): void {
   const party = useWatchPartyStore();
   const isFocused = useIsFocused();
   const isGuest = useWatchParty(({ isInParty, isHost }) => isInParty && !isHost);
-  const openLobby = useEffectEvent(useOpenLobby());
   useEffect(() => {
     if (!isGuest || !isFocused) return;
     const { gate, setScreen } = party.getState();

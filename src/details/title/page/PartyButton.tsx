@@ -3,6 +3,7 @@ import { catalogService } from '#/addons/titles/catalogService';
 import { describeFriendsFailure, friendsErrorText } from '#/core/reports/friendsFailures';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
+import { openLobby } from '#/party/openLobby';
 import type { PartySettings } from '#/party/partyProtocol';
 import { WatchPartyCreateSheet } from '#/party/WatchPartyCreateSheet';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
@@ -48,7 +49,7 @@ export function PartyButton({ title }: { title: ShownTitle }) {
     if (!code) return;
     if (isWanted.current) {
       show(false);
-      navigation.navigate('WatchPartyLobby');
+      openLobby();
     } else party.getState().leaveRoom();
   };
 
