@@ -144,8 +144,10 @@ test('west of Greenwich, an episode of midnight UTC is announced for that day, b
   const candidates = videos.map((video) => ({ ...video, watched: true, key: video.id }));
   const [toggle] = episodeMarkItems(candidates, candidates[2]!, now.getTime());
   expect(toggle?.action).toBe('unwatch-one');
-  const early = buildEpisodeAvailabilitySummary('tt7', videos, [seen(1, 9, 0)], { now });
-  expect(episodeSignal(early, now).kind).toBe('none');
+  for (const progress of [100, 40]) {
+    const early = buildEpisodeAvailabilitySummary('tt7', videos, [{ ...seen(1, 9, 0), progress }], { now });
+    expect(episodeSignal(early, now).kind).toBe('none');
+  }
 });
 
 test('west of Greenwich, an episode dated without a time is new if the previous one was watched that day', () => {

@@ -26,7 +26,7 @@ export interface EpisodeAvailabilitySummary {
   nextEpisode?: EpisodeRelease;
   /** Set if the new episodes begin with a new season. */
   newSeasonNumber?: number;
-  /** The next episode that is released within 60 days. */
+  /** The next episode that is released within 60 days and wasn't started early. */
   nextUpcomingEpisode?: EpisodeRelease;
   /** Keys of history rows whose episodes the series no longer has. They don't count as progress. */
   goneEpisodes?: ReadonlySet<string>;
@@ -98,6 +98,8 @@ function anchorFor(rows: readonly HistoryItem[], now: number, libraryAddedAt?: s
   return Math.max(0, ...rows.map(({ watchedAt }) => timeOf(watchedAt) ?? 0)) || timeOf(libraryAddedAt);
 }
 
+const positionOf = ({ season, episode }: HistoryItem) => Number(season) * SEASON + Number(episode);
+
 const numberedLists = new WeakMap<readonly AddonVideo[], ReadonlySet<number>>();
 
 /** The positions of all numbered episodes, also of those without a release date. */
@@ -120,7 +122,6 @@ function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
  */
 function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[]): ReadonlySet<string> {
   const positions = positionsIn(videos);
-  const positionOf = ({ season, episode }: HistoryItem) => Number(season) * SEASON + Number(episode);
   const numbered = rows.filter(
     ({ season, episode }) => parseNumber(season) !== undefined && parseNumber(episode) !== undefined,
   );
@@ -171,9 +172,11 @@ export function buildEpisodeAvailabilitySummary(
   const opensSeason = first?.episode === 1 && lastWatched >= 0 && first.season > Math.floor(lastWatched / SEASON);
 
   const today = dayAt(localDayKey(now));
+  // An episode can be played some hours before it is announced as out.
+  const started = new Set(rows.filter(isStartedHistoryItem).map(positionOf));
   const upcoming = episodes.find(
     ({ releasedAt, day, position }) =>
-      releasedAt > at && day <= today + UPCOMING_DAYS * DAY_MS && !watched.has(position),
+      releasedAt > at && day <= today + UPCOMING_DAYS * DAY_MS && !started.has(position),
   );
   const releaseOf = (found: DatedEpisode | undefined): EpisodeRelease | undefined =>
     found && { season: found.season, episode: found.episode, releaseDate: new Date(found.releasedAt), day: found.day };

@@ -56,8 +56,8 @@ const hasFinishedPlay = ({ type }: LibraryItem, { finishedEpisodes, finishedPlay
 
 /**
  * The row of a title, apart from the favorites row. Titles in progress have none until they are completely watched,
- * since they are shown in a separate list. A series whose released episodes are all watched is up to date, or watched
- * if it has ended.
+ * since they are shown in a separate list. A series whose released episodes are all watched is watched if it has ended,
+ * else up to date.
  */
 function mainRowOf(item: LibraryItem, info: LibraryFacts): MainRowId | null {
   const { inProgress, finishedEpisodes, airedEpisodes, ended, dropped } = info;
@@ -68,7 +68,7 @@ function mainRowOf(item: LibraryItem, info: LibraryFacts): MainRowId | null {
   if (item.type !== 'series') return 'watched';
   if (airedEpisodes === null || finishedEpisodes < airedEpisodes) return inProgress || dropped ? null : 'watching';
   if (ended) return 'watched';
-  return dropped ? null : 'waiting';
+  return inProgress || dropped ? null : 'waiting';
 }
 
 export function rowsOf(item: LibraryItem, info: LibraryFacts): KinzoRowId[] {
