@@ -90,10 +90,9 @@ test('the next episode comes after the last one watched, never one that was skip
   expect(summaryOf(videos, [seen(1, 8, -9), seen(1, 10, -9)]).nextEpisode).toBeUndefined();
 });
 
-test('an episode between two numbers is neither offered nor counted, since it can never be marked as watched', () => {
+test("an episode such as 8.5 isn't offered, since the backend can't store it", () => {
   const videos = [...old, out(1, 8.5, -3)];
   expect(summaryOf(videos, [seen(1, 8, -9)])).toMatchObject({ newEpisodeCount: 0, nextEpisode: undefined });
-  expect(airedEpisodeCount(videos, NOW)).toBe(2);
 });
 
 test('a clock that is an hour ahead makes no old episode new', () => {

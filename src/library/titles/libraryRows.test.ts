@@ -75,11 +75,20 @@ test('the order key is the last time a title was watched, or else the first time
   expect(libraryOrderKey({ activity: [0, Number.NaN], added: [] })).toBe(0);
 });
 
-test('released and watched episodes are counted without specials and duplicates', () => {
+test('released and watched episodes are counted without specials, duplicates and those such as 2.5', () => {
   const video = (season: number, episode: number, released = '2026-01-01') => ({ id: '', season, episode, released });
-  const videos = [video(1, 1), video(1, 1), video(1, 2), video(0, 1), video(1, 3, '2026-05-01'), video(1, 4, 'soon')];
+  const videos = [
+    video(1, 1),
+    video(1, 1),
+    video(1, 2),
+    video(1, 2.5),
+    video(0, 1),
+    video(1, 3, '2026-05-01'),
+    video(1, 4, 'soon'),
+  ];
   expect(airedEpisodeCount(videos, new Date('2026-02-01'))).toBe(2);
-  expect([...finishedEpisodeCounts(['tt1:1:1', 'tt1:1:1', 'tt1:0:3', 'tt2', 'a:1:1:1'])]).toEqual([['tt1', 1]]);
+  const watched = ['tt1:1:1', 'tt1:1:1', 'tt1:1:2.5', 'tt1:0:3', 'tt2', 'a:1:1:1'];
+  expect([...finishedEpisodeCounts(watched)]).toEqual([['tt1', 1]]);
   expect(['Ended ', 'Returning Series', ' ', null].map(seriesEndedFromStatus)).toEqual([true, false, null, null]);
 });
 

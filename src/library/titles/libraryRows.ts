@@ -118,7 +118,7 @@ export function projectLibraryRows(
 export const rowsWhenReady = (rows: readonly LibraryRow[], ready: boolean): readonly LibraryRow[] =>
   ready ? rows : rows.filter(({ id }) => id !== 'watching' && id !== 'waiting');
 
-/** Counts released episodes, without specials, duplicates and those that can't be marked, such as 2.5. */
+/** Counts released episodes, without specials, duplicates and those such as 2.5, which the backend can't store. */
 export function airedEpisodeCount(videos: readonly AddonVideo[], now = new Date()): number {
   const aired = new Set<string>();
   for (const { season, episode, episodeNumber, released } of videos) {
@@ -134,12 +134,13 @@ export function airedEpisodeCount(videos: readonly AddonVideo[], now = new Date(
 export const seriesEndedFromStatus = (status: unknown): boolean | null =>
   typeof status === 'string' && status.trim() ? hasSeriesEnded(status) : null;
 
-/** The number of watched episodes by `imdbId`, without specials. */
+/** The number of watched episodes by `imdbId`, without those that `airedEpisodeCount` omits. */
 export function finishedEpisodeCounts(keys: Iterable<WatchedKey>): Map<string, number> {
   const counts = new Map<string, number>();
   for (const key of new Set(keys)) {
     const [imdbId, season, episode, more] = key.split(':');
-    if (!imdbId || episode === undefined || more !== undefined || !((parseNumber(season) ?? 0) > 0)) continue;
+    const isCounted = isWhole(parseNumber(episode), 0) && (parseNumber(season) ?? 0) > 0;
+    if (!imdbId || !isCounted || more !== undefined) continue;
     counts.set(imdbId, (counts.get(imdbId) ?? 0) + 1);
   }
   return counts;
