@@ -126,6 +126,20 @@ test.each([
   expect(newEpisodeCount).toBe(0);
 });
 
+test('undated episodes at the beginning and the end of a season do not count as released', async () => {
+  const { open, respondWith } = setUp();
+  const dates = { '1:0': undefined, '1:1': '2026-01-01', '1:2': '2026-01-08', '1:3': undefined, '2:1': '2026-03-09' };
+  const listed = Object.entries(dates).map(([id, released]) => {
+    const [season, episode] = id.split(':').map(Number);
+    return { id, season, episode, released };
+  });
+  respondWith(() => ({ ...series(), videos: listed }));
+  const videos = await open().load('tt7');
+  const watched = { imdbId: 'tt7', season: 1, episode: 2, progress: 100, watchedAt: '2026-03-01T00:00:00Z' };
+  const { nextEpisode } = buildEpisodeAvailabilitySummary('tt7', videos, [watched]);
+  expect([nextEpisode?.season, nextEpisode?.episode, airedEpisodeCount(videos)]).toEqual([2, 1, 3]);
+});
+
 test("episodes have IMDb's numbers, as in the history, even if the add-on counts them through", async () => {
   const { open, respondWith } = setUp();
   const id = 'tt1000001';

@@ -48,9 +48,12 @@ const isReadable = (entry: SeriesEpisodeEntry | null): entry is SeriesEpisodeEnt
 /** The release date of undated episodes that count as released. Cards omit its year, since it is before 1900. */
 const LONG_AGO = '1800-01-01';
 
+const isDated = ({ released }: EpisodeDate): boolean => parseTime(released) !== undefined;
+
 /**
- * Numbers the episodes as in the history: by IMDb, even if the add-on shows other numbers. An episode without a date
- * comes out with the next one that has a date. If no episode has one, all count as released.
+ * Numbers the episodes as in the history: by IMDb, even if the add-on shows other numbers. An undated episode between
+ * two dated ones of its season comes out with the later one. Others may never have been made, so they don't count as
+ * released, unless no episode has a date.
  */
 function episodeDates(imdbId: string, videos: readonly AddonVideo[]): EpisodeDate[] {
   const dates = videos.map((video): EpisodeDate => {
@@ -59,11 +62,13 @@ function episodeDates(imdbId: string, videos: readonly AddonVideo[]): EpisodeDat
     const { season, episode = episodeNumber } = key?.imdbId === imdbId ? key : video;
     return { id, season, episode, released };
   });
-  const hasDays = dates.some(({ released }) => parseTime(released) !== undefined);
-  let next = hasDays ? undefined : LONG_AGO;
-  for (const date of dates.filter(hasSeasonAndEpisode).sort(bySeasonAndEpisode).reverse()) {
-    if (parseTime(date.released) === undefined) date.released = next;
-    else next = date.released;
+  if (!dates.some(isDated)) return dates.map((date) => ({ ...date, released: LONG_AGO }));
+  const ordered = dates.filter(hasSeasonAndEpisode).sort(bySeasonAndEpisode);
+  for (const [at, date] of ordered.entries()) {
+    const previous = ordered[at - 1];
+    if (isDated(date) || !previous || !isDated(previous) || previous.season !== date.season) continue;
+    const next = ordered.slice(at).find(isDated);
+    if (next?.season === date.season) date.released = next.released;
   }
   return dates;
 }
