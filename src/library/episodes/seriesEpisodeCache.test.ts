@@ -140,16 +140,14 @@ test('undated episodes at the beginning and the end of a season do not count as 
   expect([nextEpisode?.season, nextEpisode?.episode, airedEpisodeCount(videos)]).toEqual([2, 1, 3]);
 });
 
-test("episodes have IMDb's numbers, as in the history, even if the add-on counts them through", async () => {
+test.each([
+  ['tt1000001', ['1:1', '2:1']],
+  ['own:7', ['1:1', '2:1', '1:1']],
+])("%s has its own episodes with IMDb's numbers, even if the add-on counts them through", async (id, numbers) => {
   const { open, respondWith } = setUp();
-  const id = 'tt1000001';
-  const videos = [`${id}:1:1`, `${id}:2:1`, 'tt2000002:1:1'].map((id, at) => ({ id, season: 1, episode: at + 1 }));
-  respondWith(() => ({ ...series(), videos }));
-  expect((await open().load(id)).map(({ season, episode }) => [season, episode])).toEqual([
-    [1, 1],
-    [2, 1],
-    [1, 3],
-  ]);
+  const ids = ['tt1000001:1:1', 'tt1000001:2:1', 'tt2000002:1:1'];
+  respondWith(() => ({ ...series(), videos: ids.map((id, at) => ({ id, season: 1, episode: at + 1 })) }));
+  expect((await open().load(id)).map(({ season, episode }) => `${season}:${episode}`)).toEqual(numbers);
 });
 
 test('a list with a future date is used, and fetched again', async () => {

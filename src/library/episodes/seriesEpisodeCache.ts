@@ -7,6 +7,7 @@ import { textOrUndefined } from '#/core/values/records';
 import { parseTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { titleYear } from '../items/yearAndRuntimeParsing';
+import { isFullImdbId } from '../titles/fullImdbId';
 import { airedEpisodeCount, seriesEndedFromStatus } from '../titles/libraryRows';
 import { peekTitleMeta } from '../titles/titleMetaCache';
 import { cardTitle, cardYearLine, firstAiredYear, yearFrom } from '../titles/titleText';
@@ -51,16 +52,19 @@ const LONG_AGO = '1800-01-01';
 const isDated = ({ released }: EpisodeDate): boolean => parseTime(released) !== undefined;
 
 /**
- * Numbers the episodes as in the history: by IMDb, even if the add-on shows other numbers. An undated episode between
- * two dated ones of its season comes out with the later one. Others may never have been made, so they don't count as
- * released, unless no episode has a date.
+ * Numbers the episodes as in the history: by IMDb, even if the add-on shows other numbers. Omits those of other IMDb
+ * series, which have a history of their own.
+ *
+ * An undated episode between two dated ones of its season comes out with the later one. Others may never have been made,
+ * so they don't count as released, unless no episode has a date.
  */
 function episodeDates(imdbId: string, videos: readonly AddonVideo[]): EpisodeDate[] {
-  const dates = videos.map((video): EpisodeDate => {
+  const dates = videos.flatMap((video): EpisodeDate[] => {
     const { id, episodeNumber, released } = video;
     const key = episodeKeyFor(video, { titleImdbId: imdbId });
-    const { season, episode = episodeNumber } = key?.imdbId === imdbId ? key : video;
-    return { id, season, episode, released };
+    if (key && key.imdbId !== imdbId && isFullImdbId(imdbId)) return [];
+    const { season, episode = episodeNumber } = key ?? video;
+    return [{ id, season, episode, released }];
   });
   if (!dates.some(isDated)) return dates.map((date) => ({ ...date, released: LONG_AGO }));
   const ordered = dates.filter(hasSeasonAndEpisode).sort(bySeasonAndEpisode);
