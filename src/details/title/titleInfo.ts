@@ -2,6 +2,7 @@ import type { AddonMeta } from '#/addons/addonTypes';
 import { detailsTypeLabel, isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { parseNumber } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
+import { hasSeasonAndEpisode } from '#/library/episodes/episodeHelpers';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { parseRuntimeMinutes, titleYear } from '#/library/items/yearAndRuntimeParsing';
 import type { DetailsExtra } from '../about/detailsExtra';
@@ -43,10 +44,12 @@ export function libraryEntryOf(
   addedAt: string,
 ): LibraryItem | null {
   if (!trackingId) return null;
+  // An anime film's only video has no season.
+  const isAnimeSeries = type === 'anime' && meta.videos?.some(hasSeasonAndEpisode);
   return {
     imdbId: trackingId,
     // Rows of other types, such as "anime", never leave the device.
-    type: [meta.type, type].find(isMovieOrSeriesType) ?? (meta.videos?.length ? 'series' : type),
+    type: [meta.type, type].find(isMovieOrSeriesType) ?? (isAnimeSeries ? 'series' : type),
     title: historyTitle,
     year: titleYear(meta),
     poster: meta.poster,

@@ -169,14 +169,16 @@ test('a party watches a video without a season under the id that its sources hav
 });
 
 test.each([
-  ['series', 'anime', 'series'],
-  ['series', 'movie', 'movie'],
-  ['anime', 'anime', 'series'],
-  ['anime', undefined, 'series'],
+  ['series', 'anime', 1, 'series'],
+  ['series', 'movie', 1, 'movie'],
+  ['anime', 'anime', 1, 'series'],
+  ['anime', undefined, 1, 'series'],
+  ['anime', 'anime', undefined, 'anime'],
+  ['channel', 'channel', 1, 'channel'],
 ])(
-  'a title with episodes that was listed as %s, with details of the type %s, is saved as %s',
-  (listed, type, saved) => {
-    const videos = [{ id: `${ID}:1:1`, season: 1, episode: 1 }];
+  'a title listed as %s, with details of the type %s and a video of season %s, is saved as %s',
+  (listed, type, season, saved) => {
+    const videos = [{ id: `${ID}:1:1`, season, episode: season }];
     expect(libraryEntryOf(shown(listed, [], { type, videos }), '')?.type).toBe(saved);
   },
 );
