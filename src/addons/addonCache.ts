@@ -10,10 +10,10 @@ interface Entry<Value> {
 
 export interface CacheReadOptions {
   /**
-   * Never returns a stale entry: waits for a new response, and throws if the request fails. For callers that cache the
-   * result themselves: they would count stale data as new.
+   * If false, waits for a new response in place of a stale entry, and throws if the request fails. For callers that cache
+   * the result themselves: they would count stale data as new.
    */
-  awaitsRefresh?: boolean;
+  acceptsStale?: boolean;
 }
 
 export type Cacheable<Value> = { value: Value; policy: CachePolicy } | null;
@@ -47,14 +47,14 @@ export function createAddonCache<Value>(capacity = Number.POSITIVE_INFINITY) {
     async get(
       key: string,
       request: () => Promise<Cacheable<Value>>,
-      { awaitsRefresh = false }: CacheReadOptions = {},
+      { acceptsStale = true }: CacheReadOptions = {},
     ): Promise<Value | null> {
       const cached = entries.get(key);
       // An entry from the future counts as expired: the device's clock was set back, so the entry's age is unknown.
       const decision = cached && cached.at <= Date.now() ? cacheDecision(cached.policy, ageOf(cached)) : 'expired';
       if (cached && decision === 'fresh') return cached.value;
       const loading = load(key, request);
-      if (awaitsRefresh) return (await loading)?.value ?? null;
+      if (!acceptsStale) return (await loading)?.value ?? null;
       if (cached && decision === 'revalidate') {
         // A failed refresh is ignored, since the next call tries again.
         loading.catch(() => {});

@@ -51,8 +51,8 @@ export const dayOfRelease = (released: unknown, at: number): string =>
   parseReleaseDate(released)?.day ?? localDayKey(new Date(at));
 
 /**
- * From when a release is announced as out, in epoch milliseconds. A date without a time is out when that local day
- * begins, but not before midnight UTC. Undefined if `released` is invalid.
+ * When screens begin to show a release as out, in epoch milliseconds. For a date without a time, that is when the local
+ * day begins, but not before midnight UTC. Undefined if `released` is invalid.
  *
  * A show may really air at midnight UTC. `hasAired` therefore decides what can be played and marked.
  */

@@ -107,7 +107,7 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
   }
 
   async function ask(imdbId: string): Promise<readonly EpisodeDate[]> {
-    const meta = await getMetadata('series', imdbId, { awaitsRefresh: true });
+    const meta = await getMetadata('series', imdbId, { acceptsStale: false });
     const held = readEntries().get(imdbId);
     const videos = meta?.videos?.length ? episodeDates(imdbId, meta.videos) : (held?.videos ?? []);
     const { status, year, name } = meta
