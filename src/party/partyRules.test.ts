@@ -88,15 +88,14 @@ test('the clock is right again soon after a sleep that was too short to lose the
   let sleptMs = 0;
   const send = (_event: string, _deviceTime: unknown, respond: (result: unknown) => void) =>
     clock.after(40, () => respond({ serverTs: clock.now() - 20 }));
-  const { serverNow, burst } = createPartyClock(
+  const { serverNow, startResync } = createPartyClock(
     { clock, monotonicNow: () => clock.now() - sleptMs },
     { send: send as unknown as Send, isConnected: () => true },
   );
-  burst();
-  await pass(2000);
+  startResync();
+  await pass(70_000);
   sleptMs = 9000;
-  serverNow();
-  await pass(100);
+  await pass(300);
   expect(serverNow()).toBe(clock.now());
 });
 

@@ -9,8 +9,9 @@ const BURST_SPACING_MS = 250;
  * page may read all responses of one burst late.
  */
 const KEPT_SAMPLES = 3 * CLOCK_SAMPLES;
-/** The device's own clock may also be adjusted, which changes it by less than this. */
-const SLEPT_MS = 1000;
+/** Until this check, the positions that the host sends have a wrong time, and move the guests. */
+const SLEEP_CHECK_MS = 250;
+const MIN_SLEEP_MS = 1000;
 
 /** The backend's time, as an offset from the monotonic clock, since the device's clock may be wrong or jump. */
 export function createPartyClock(
@@ -18,9 +19,10 @@ export function createPartyClock(
   connection: { send: Send; isConnected(): boolean },
 ) {
   const resync = createTimer(clock);
-  const ownOffset = () => clock.now() - monotonicNow();
-  let offset = ownOffset();
-  let lastOwnOffset = offset;
+  const sleepCheck = createTimer(clock);
+  const wallClockOffset = () => clock.now() - monotonicNow();
+  let offset = wallClockOffset();
+  let lastWallClockOffset = offset;
   let samples: ClockSample[] = [];
 
   function syncServerTime(): void {
@@ -38,31 +40,35 @@ export function createPartyClock(
     for (let index = 0; index < CLOCK_SAMPLES; index++) clock.after(index * BURST_SPACING_MS, syncServerTime);
   }
 
-  function serverNow(): number {
-    const before = lastOwnOffset;
-    lastOwnOffset = ownOffset();
-    // The device has slept without losing its connection, which stopped only its monotonic clock.
-    if (Math.abs(lastOwnOffset - before) > SLEPT_MS) {
-      samples = [];
-      burst();
-    }
-    return monotonicNow() + offset;
+  /** During sleep, the monotonic clock stops, so the samples are wrong. The connection may survive a short sleep. */
+  function checkForSleep(): void {
+    const before = lastWallClockOffset;
+    lastWallClockOffset = wallClockOffset();
+    if (Math.abs(lastWallClockOffset - before) < MIN_SLEEP_MS) return;
+    samples = [];
+    burst();
   }
 
   return {
-    serverNow,
+    serverNow: () => monotonicNow() + offset,
     serverTimeAt: (monotonic: number) => monotonic + offset,
     /** Sets a rough offset on joining a room, for use until the backend has answered a time request. */
     seed(serverTs: unknown): void {
       if (typeof serverTs === 'number' && samples.length === 0) offset = serverTs - monotonicNow();
     },
-    /** Called on every connection: if the device slept, its monotonic clock stopped, and the samples are wrong. */
+    /** Called on every connection, since the device may have slept. */
     forgetSamples(): void {
       samples = [];
     },
     burst,
-    /** Repeats `burst` while the user is in a room. */
-    startResync: () => resync.repeat(CLOCK_RESYNC_MS, burst),
-    stopResync: resync.cancel,
+    /** While the user is in a room, repeats `burst`, also after each sleep. */
+    startResync(): void {
+      resync.repeat(CLOCK_RESYNC_MS, burst);
+      sleepCheck.repeat(SLEEP_CHECK_MS, checkForSleep);
+    },
+    stopResync(): void {
+      resync.cancel();
+      sleepCheck.cancel();
+    },
   };
 }
