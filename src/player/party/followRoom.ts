@@ -76,7 +76,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
 
   function holdAt(holdPosition: number | undefined): void {
     holdEnd.cancel();
-    state.hold ??= { position: playback.getLivePosition(), wasPaused: playback.getPaused() };
+    state.hold ??= { position: playback.getLivePosition() };
     applySyncRate(1);
     setPaused(true);
     const target = holdSeekTarget(playback.getLivePosition(), holdPosition);
@@ -100,7 +100,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
         if (service.isGated() || !playback.getPaused()) return;
         wpLog('hold_end_fallback_resume');
         seek(hold.position);
-        setPaused(hold.wasPaused);
+        setPaused(false);
       });
     }
   }
@@ -112,6 +112,8 @@ export function followRoom(core: SyncCore): Unsubscribe {
     service.on('SYNC', onHostSync),
     service.on('STALL_STATE', onStallState),
     service.on('START_AT', holdEnd.cancel),
+    // An offline player isn't told when the room stops waiting, so it plays on.
+    service.on('CONNECTION_STATE', ({ lost }) => lost && onStallState({ userIds: [], timedOut: false })),
     core.onChange(seed),
   ];
   seed();

@@ -205,6 +205,22 @@ test('the room waits for a host whose film ran out of data offline, without jump
   expect(distance()).toBeLessThan(0.25);
 });
 
+test('a host who loses the connection while the room waits for a guest plays on, also the second time', async () => {
+  const { pass, host, a, b } = await watching();
+  b.film.starved = true;
+  await pass(4000);
+  host.setNetwork(false);
+  await pass(200);
+  host.setNetwork(true);
+  await pass(2400);
+  expect([a.isPaused(), a.status().stalledUserIds]).toEqual([true, ['ben']]);
+  const { position } = a.film;
+  host.setNetwork(false);
+  b.film.starved = false;
+  await pass(10_000);
+  expect(a.film.position).toBeGreaterThan(position + 7);
+});
+
 test('a stalled guest who changes networks holds up the room only until the film has loaded', async () => {
   const { pass, guest, a, b } = await watching();
   b.film.starved = true;
@@ -431,7 +447,7 @@ test('a start past the end of the film becomes one at its beginning', async () =
 });
 
 test('a party resumes at its position although the host’s source is only a short clip', async () => {
-  const { pass, host, b } = await watching([{ ...FAR, duration: 30 }, FAR]);
+  const { pass, host, a, b } = await watching([{ ...FAR, duration: 30 }, FAR]);
   host.state().emitStartAt(2400);
   await pass(15_000);
   expect([b.film.position > 2401, b.film.position < 2415, b.isPaused()]).toEqual([true, true, false]);

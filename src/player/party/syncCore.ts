@@ -77,7 +77,7 @@ const initialSyncState = () => ({
   /** Position and time of the party's start. The host first syncs to them, and only then broadcasts its position. */
   hostTimeline: null as { position: number; startAt: number; until: number } | null,
   hostOnTimeline: true,
-  hold: null as { position: number; wasPaused: boolean } | null,
+  hold: null as { position: number } | null,
   stuck: initialStuckState(0, 0),
   stallNotBefore: null as number | null,
   measure: null as Measure | null,
