@@ -147,7 +147,8 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     if (source.mediaServer) void stopActiveServerPlay();
     if (route.type === 'series') rememberBingeGroup(contentId, stream.behaviorHints?.bingeGroup);
     const room = party.getState();
-    // After a placeholder clip, the film continues at the room's position.
+    // After a placeholder clip, the film continues at the room's position. Otherwise, a paused room would jump to the
+    // position in the clip.
     const isClip = playsWithParty(room) && showsOnlyClip(engine.store.getState().duration, room);
     const next = sourceOfStream(
       stream,

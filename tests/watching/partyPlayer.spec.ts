@@ -11,7 +11,17 @@ import {
   meetInLobby,
   startParty,
 } from '../pages/partyPlayers';
-import { offerSources, openTitle, pauseAt, pressControl, pressPlay, sourceRow, videoState } from '../pages/playerPage';
+import {
+  offerSources,
+  openTitle,
+  pauseAt,
+  placeOnTrack,
+  pressControl,
+  pressPlay,
+  showControls,
+  sourceRow,
+  videoState,
+} from '../pages/playerPage';
 import { planStreams } from '../pages/sourcesPage';
 import { planSample, resetSamples } from '../samples';
 import { befriend, type People, type Person, test } from '../twoPeople';
@@ -235,6 +245,51 @@ test("a party resumes at the host’s position with the files chosen for it, whi
   await sourceRow(anna.page, 'French').click();
   await expect(ben.page.getByText('Waiting for anna to catch up…')).toBeVisible();
   await release();
+  await expectAllPlaying(anna, ben);
+  await expectInStep(anna, ben);
+  expect([...anna.errors, ...ben.errors]).toEqual([]);
+});
+
+test('a short clip that the host opens instead of the film moves nobody, and the next source opens at the room’s position', async ({
+  people,
+  world,
+}) => {
+  // Ten times as long as the test card, which then counts as a placeholder clip.
+  const card = await (await fetch(`${world.samples}/films/test-card/index.m3u8`)).text();
+  const segments = card.slice(card.indexOf('#EXTINF'), card.indexOf('#EXT-X-ENDLIST'));
+  const body = card.replace(segments, Array(10).fill(segments).join('#EXT-X-DISCONTINUITY\n'));
+  await offerSources(world, { Film: '/films/test-card/long.m3u8', Clip: '/films/test-card/card.mp4' });
+  await planSample(world, {
+    path: '/films/test-card/long.m3u8',
+    body,
+    headers: { 'content-type': 'application/vnd.apple.mpegurl' },
+    times: 100,
+  });
+  const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
+  await startParty(anna, ben, 'The Quiet Machine');
+  await expectAllPlaying(anna, ben);
+  const open = async (name: string) => {
+    await pressControl(anna.page, /source/i);
+    await sourceRow(anna.page, name).click();
+  };
+  const seekTo = async (second: number) => {
+    await showControls(anna.page);
+    const { x, y } = await placeOnTrack(anna.page, second);
+    await anna.page.mouse.click(x, y);
+  };
+  await seekTo(800);
+  await expect.poll(async () => (await videoState(ben.page)).time).toBeGreaterThan(790);
+  await expectAllPlaying(anna, ben);
+
+  await open('Clip');
+  await expect.poll(async () => (await videoState(anna.page)).time).toBeCloseTo(120, 0);
+  await expectAllPlaying(ben);
+  await seekTo(20);
+  await expectAllPlaying(anna, ben);
+  await pressControl(anna.page, 'Pause');
+  await open('Film');
+  await expect.poll(async () => (await videoState(anna.page)).time).toBeGreaterThan(790);
+  await pressControl(anna.page, 'Play');
   await expectAllPlaying(anna, ben);
   await expectInStep(anna, ben);
   expect([...anna.errors, ...ben.errors]).toEqual([]);

@@ -451,6 +451,10 @@ test('a party resumes at its position although the host’s source is only a sho
   host.state().emitStartAt(2400);
   await pass(15_000);
   expect([b.film.position > 2401, b.film.position < 2415, b.isPaused()]).toEqual([true, true, false]);
+  // Plays the clip again.
+  a.transport.seekTo(0);
+  await pass(10_000);
+  expect([a.film.position > 5, b.film.position > 2411, b.isPaused()]).toEqual([true, true, false]);
 });
 
 test('a guest who opens the film while the room waits for another one waits too', async () => {
