@@ -71,7 +71,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     season,
     episode,
     title: identity.historyTitle,
-    episodeTitle: route.episodeTitle,
+    episodeTitle: identity.episodeTitle,
     poster: route.poster,
     backdrop: route.backdrop,
     catalogRuntime: identity.catalogRuntime,

@@ -3,6 +3,7 @@ import { catalogService } from '#/addons/titles/catalogService';
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { useLoaded } from '#/core/useLoaded';
 import { trackingIdFor } from '#/details/trackingId';
+import { knownEpisodeTitle } from '#/downloads/downloadPresentation';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
 import { historyTitleFor } from '#/library/titles/animeTitles';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
@@ -12,6 +13,7 @@ export interface PlayerIdentity extends RouteIdentity {
   /** IMDb id for the history. Without it, nothing is saved. */
   trackingId: string | undefined;
   historyTitle: string | undefined;
+  episodeTitle: string | undefined;
   /** The whole series that an anime catalogue's entry is a part of. */
   animeTitle: AddonMeta | undefined;
   /** Length of the film or of a typical episode, as text from the catalogue. */
@@ -39,11 +41,14 @@ export function usePlayerIdentity(route: PlayerRouteParams): PlayerIdentity {
 
   const animeTitle = useLoaded(isAnimeCatalogId(contentId) && trackingId, (id) => catalogService.getMetadata(kind, id));
   const meta = useLoaded(isMovieOrSeriesType(route.type) && contentId, (id) => catalogService.getMetadata(kind, id));
+  // Home opens the next episode without knowing its title.
+  const video = meta?.videos?.find(({ id }) => id === route.episodeId);
 
   return {
     ...identity,
     trackingId,
     historyTitle: historyTitleFor(contentId, route.title, animeTitle?.name) || undefined,
+    episodeTitle: route.episodeTitle ?? (video && knownEpisodeTitle(video)),
     animeTitle: animeTitle ?? undefined,
     catalogRuntime: meta?.runtime,
   };

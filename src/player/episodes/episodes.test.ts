@@ -39,7 +39,14 @@ function list(videos: AddonVideo[], index: number, more: Partial<EpisodeList> = 
 const finished = (episodes: EpisodeList, more: Partial<FinishedInput> = {}) =>
   finishedHistoryRow({
     route,
-    identity: { contentId: ID, trackingId: ID, season: 1, episode: 2, historyTitle: 'A series' },
+    identity: {
+      contentId: ID,
+      trackingId: ID,
+      season: 1,
+      episode: 2,
+      historyTitle: 'A series',
+      episodeTitle: 'Dawn',
+    },
     episodes,
     duration: 100,
     hasError: false,

@@ -8,7 +8,7 @@ import type { EpisodeList } from './episodeList';
 
 export interface FinishedInput {
   route: PlayerRouteParams;
-  identity: Pick<PlayerIdentity, 'contentId' | 'trackingId' | 'season' | 'episode' | 'historyTitle'>;
+  identity: Pick<PlayerIdentity, 'contentId' | 'trackingId' | 'season' | 'episode' | 'historyTitle' | 'episodeTitle'>;
   episodes: EpisodeList;
   duration: number;
   hasError: boolean;
@@ -27,7 +27,7 @@ export function finishedHistoryRow({
   hasError,
   now,
 }: FinishedInput): HistoryItem | null {
-  const { contentId, trackingId, season, episode, historyTitle } = identity;
+  const { contentId, trackingId, season, episode, historyTitle, episodeTitle } = identity;
   if (!trackingId || route.type !== 'series' || season === undefined || episode === undefined) return null;
   if (hasError || !Number.isFinite(duration) || duration < MIN_HISTORY_DURATION_SECONDS) return null;
   if (isPlaceholderLength(duration, route.resumeTime)) return null;
@@ -43,7 +43,7 @@ export function finishedHistoryRow({
     currentTime: duration,
     watchedAt: new Date(now).toISOString(),
     title: historyTitle,
-    episodeTitle: route.episodeTitle,
+    episodeTitle,
     poster: route.poster || getPosterUrl({ id: contentId }),
     ...(next !== undefined && { nextEp: next?.episode ?? null, nextSeas: next?.season ?? null }),
     isSeriesFinale: next === null,
