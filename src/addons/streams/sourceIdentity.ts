@@ -1,7 +1,7 @@
 import { sha256Hex } from '#/core/values/sha256';
 import type { AddonStream } from '../addonTypes';
 import { extractInfoHash, normalizeInfoHash, percentDecode } from './infoHash';
-import { VIDEO_ENDING, withoutCounts } from './releaseTokens';
+import { VIDEO_ENDING, withoutCounts, withoutTitleNames } from './releaseTokens';
 
 const HASH_PATTERNS = [/btih:([a-z\d]{32,40})/i, /\b([\da-f]{40})\b/i, /\b([a-z2-7]{32})\b/i];
 
@@ -35,6 +35,13 @@ export const sourceIdOf = ({ addonId, infoHash, url }: AddonStream, index: numbe
 /** Stored in the history to find the release again. Only its first line is certain to be the name. */
 export const releaseTitleOf = ({ name, title, description }: AddonStream): string | undefined =>
   [name, title || description].filter(Boolean).join('\n') || undefined;
+
+/**
+ * Removes the names of the series and the episode from a release title, to find a similar release of the next episode.
+ * "The French Mistake" doesn't mean that the audio is French.
+ */
+export const releaseWithoutNames = (releaseTitle: string | undefined, names: (string | null | undefined)[]) =>
+  releaseTitle && withoutTitleNames(releaseTitle, { foundFor: names.map((name) => name ?? '') });
 
 /**
  * Whether a release title has the stream's name, whatever its description. A channel's description changes with the

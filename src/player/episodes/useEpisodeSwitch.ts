@@ -1,4 +1,5 @@
 import type { AddonVideo } from '#/addons/addonTypes';
+import { releaseWithoutNames } from '#/addons/streams/sourceIdentity';
 import { omitNullish } from '#/core/values/records';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
@@ -45,9 +46,13 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
     /** For an episode that is over: starts the next one from the beginning, with a similar source. */
     advance(video: AddonVideo): void {
       saveAsFinished();
+      const names = [route.title, identity.episodeTitle];
       exit.switchEpisode({
         ...sourcesOf(video),
-        launch: { kind: 'nextEpisode', ...omitNullish({ previousRelease: source.releaseTitle }) },
+        launch: {
+          kind: 'nextEpisode',
+          ...omitNullish({ previousRelease: releaseWithoutNames(source.releaseTitle, names) }),
+        },
         ...(source.mediaServer && { preferServer: source.mediaServer.entryId }),
       });
     },

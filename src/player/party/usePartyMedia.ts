@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { releaseWithoutNames } from '#/addons/streams/sourceIdentity';
 import { omitNullish } from '#/core/values/records';
 import { partyRoomKey, partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import { armingOf } from '#/party/rules/startGate';
@@ -77,13 +78,17 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
     if (!media?.imdbId || roomKey === ownKey) return;
     const token = hostSource?.matchToken;
     const isSameSeries = media.imdbId === playing?.imdbId;
+    const names = [route.title, identity.episodeTitle];
     exit.followParty({
       ...partyStreamsParams(media),
       ...omitNullish({ poster: media.poster, partyMatchToken: token, partyMatchKey: token ? matchKey : null }),
       ...(isSameSeries && tracksForNextEpisode(playback)),
       title: media.title,
       // The room is waiting, so a guest without the host's file gets the best source without having to choose.
-      launch: { kind: 'best', ...(isSameSeries && omitNullish({ previousRelease: source.releaseTitle })) },
+      launch: {
+        kind: 'best',
+        ...(isSameSeries && omitNullish({ previousRelease: releaseWithoutNames(source.releaseTitle, names) })),
+      },
     });
   });
   useEffect(() => {

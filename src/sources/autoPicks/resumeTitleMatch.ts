@@ -1,5 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { normalizeText } from '#/addons/streams/releaseTokens';
+import { normalizeText, withoutTitleNames } from '#/addons/streams/releaseTokens';
 import { isNamed, normalizeReleaseName, releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { DEFAULT_RANK_CONTEXT } from '../ranking/rankFields';
@@ -52,7 +52,7 @@ export function findSavedRelease(
   const containing = isTelling && rows.find((row) => namesOf(row).some((name) => name.includes(wanted)));
   if (containing) return containing;
 
-  // Only as many lines of the hint as the row's name has. Later ones may contain the names of the film and other add-ons.
+  // `label` has as many lines as the row's name. Later lines of the hint may name the film and other add-ons.
   const related = rows.filter(({ name = '', addonName }) => {
     const label = normalizeReleaseName(hint.split('\n', name.split('\n').length).join('\n'));
     const isRelated = (own: string) => own.length >= 4 && (own.includes(wanted) || label.includes(own));
@@ -82,9 +82,9 @@ export function findSimilarRelease(
   release: string,
   { audioLanguage, maxFileSizeGb }: SimilarReleaseSettings,
 ): AddonStream | undefined {
-  const [name, ...lines] = release.split('\n');
-  const foundFor = rows.find((row) => row.foundFor)?.foundFor;
-  const played: AddonStream = { name, description: lines.join('\n'), ...(foundFor && { foundFor }) };
+  const text = withoutTitleNames(release, rows.find((row) => row.foundFor) ?? {});
+  const [name = '', ...lines] = text.split('\n');
+  const played: AddonStream = { name, description: lines.join('\n') };
   const { resolution, cached } = rankFieldsForStream(played);
   const audioFit = audioFitOf(played, audioLanguage);
   const preferences: ((row: AddonStream) => boolean)[] = [
@@ -101,14 +101,14 @@ export function findSimilarRelease(
     return preferred.length > 0 ? preferred : left;
   }, rows);
 
-  const wanted = withoutEpisode(release);
+  const wanted = withoutEpisode(text);
   const words = [...new Set(wanted.split(' '))];
   const sharedWords = (row: AddonStream) => {
-    const text = withoutEpisode(releaseTitleOf(row));
-    // Longer names may contain all words as well.
-    if (text === wanted) return Number.POSITIVE_INFINITY;
-    const own = new Set(text.split(' '));
-    return words.filter((word) => own.has(word)).length;
+    const own = withoutEpisode(withoutTitleNames(releaseTitleOf(row), row));
+    // The same name comes before longer ones, which may contain all of its words too.
+    if (own === wanted) return Number.POSITIVE_INFINITY;
+    const ownWords = new Set(own.split(' '));
+    return words.filter((word) => ownWords.has(word)).length;
   };
   const scores = similar.map(sharedWords);
   return similar[scores.indexOf(Math.max(...scores))];

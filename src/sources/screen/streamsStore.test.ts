@@ -298,10 +298,19 @@ describe('automatic picks', () => {
       'Reel',
     ],
     [
-      'the same name before a longer one',
-      { params: { launch: { kind: 'best', previousRelease: 'Reel 4K' } } },
-      [row('Reel 4K HDR'), row('Reel 4K')],
-      'Reel 4K',
+      'the same name before a longer one, though the new episode has a title',
+      {
+        params: {
+          title: 'Kite',
+          episodeTitle: 'Noon',
+          launch: { kind: 'best', previousRelease: 'Reel 4K\n.S01E01..2160p-TERN' },
+        },
+      },
+      [
+        row('HDR', { name: 'Reel 4K', description: 'Kite.S01E02.Noon.2160p.HDR-TERN' }),
+        row('SDR', { name: 'Reel 4K', description: 'Kite.S01E02.Noon.2160p-TERN' }),
+      ],
+      'SDR',
     ],
     [
       'no dub of a series with a language in its title',

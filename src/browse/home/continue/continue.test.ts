@@ -117,8 +117,13 @@ test.each<[string, ContinueWatchingItem, CompletedDownload | null, string, objec
     },
   ],
   [
-    'the next episode from a release like the last one',
-    episode({ ...nextUp, ...torrent, streamUrl }),
+    'the next episode from a release like the last one, without the names in it',
+    episode({
+      ...nextUp,
+      torrentTitle: 'Reel\nA.series.S02E05.The.French.Mistake.1080p',
+      episodeTitle: 'The French Mistake',
+      streamUrl,
+    }),
     null,
     'Streams',
     {
@@ -126,7 +131,7 @@ test.each<[string, ContinueWatchingItem, CompletedDownload | null, string, objec
       type: 'series',
       title: 'A series',
       episodeId: 'tt2:2:6',
-      launch: { kind: 'best', previousRelease: torrent.torrentTitle },
+      launch: { kind: 'best', previousRelease: 'Reel\n.S02E05..1080p' },
     },
   ],
   [

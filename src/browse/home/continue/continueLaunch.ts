@@ -1,3 +1,4 @@
+import { releaseWithoutNames } from '#/addons/streams/sourceIdentity';
 import { parseNumber } from '#/core/values/numbers';
 import { omitNullish } from '#/core/values/records';
 import type { DownloadsState } from '#/downloads/downloadsState';
@@ -40,7 +41,10 @@ const isReleaseKnown = ({ torrentInfoHash, torrentTitle }: ContinueWatchingItem)
 
 function sourcesLaunch(entry: ContinueWatchingItem, hasStream: boolean): SourcesLaunch | undefined {
   const { isNextUp, torrentTitle, currentTime, progress } = entry;
-  if (isReleaseKnown(entry)) return isNextUp ? { kind: 'best', previousRelease: torrentTitle } : { kind: 'resume' };
+  if (isReleaseKnown(entry)) {
+    if (!isNextUp) return { kind: 'resume' };
+    return { kind: 'best', previousRelease: releaseWithoutNames(torrentTitle, [entry.title, entry.episodeTitle]) };
+  }
   if (hasStream) return { kind: 'resume' };
   const isBegun = !isNextUp && ((parseNumber(currentTime) ?? 0) > 0 || (parseNumber(progress) ?? 0) > 0);
   return isBegun ? { kind: 'best' } : undefined;
