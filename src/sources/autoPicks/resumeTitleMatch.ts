@@ -93,8 +93,8 @@ export function findSimilarRelease(
     (row) => isForeign(row, audioLanguage) === (audioFit === 'foreign'),
     (row) => audioFitOf(row, audioLanguage) === 'preferred' || audioFit !== 'preferred',
     (row) => rankFieldsForStream(row).resolution === resolution || resolution === 'unknown',
-    (row) => rankFieldsForStream(row).cached || !cached,
     (row) => hasSimilarSize(streamSizeBytes(row), streamSizeBytes(played)),
+    (row) => rankFieldsForStream(row).cached || !cached,
   ];
   const similar = preferences.reduce((left, isPreferred) => {
     const preferred = left.filter(isPreferred);

@@ -292,6 +292,15 @@ describe('automatic picks', () => {
       'WEB',
     ],
     [
+      'the same release though it has yet to be cached, if the cached file is far larger',
+      { params: { launch: { kind: 'best', previousRelease: '[⚡] Reel\nReed.S01E01.1080p.WEB-KITE 2 GB' } } },
+      [
+        row('[⚡] Reel', { description: 'Reed.S01E02.1080p.Remux-TERN 14 GB' }),
+        row('[⏳] Reel', { description: 'Reed.S01E02.1080p.WEB-KITE 2 GB' }),
+      ],
+      '[⏳] Reel',
+    ],
+    [
       'the same group, though its earlier name stated neither resolution nor caching',
       { params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01-KITE' } } },
       [row('[⚡] Attic', { description: 'Reed.S01E02' }), row('Reel', { description: 'Reed.S01E02.1080p-KITE' })],
