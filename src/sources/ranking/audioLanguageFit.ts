@@ -97,6 +97,10 @@ function detectAudioLanguages(text: string): Set<string> {
   return new Set(signs.flatMap((sign) => LANGUAGE_OF_SIGN.get(sign) ?? []));
 }
 
+/** The first language named in `release`, apart from those of its subtitles. */
+export const firstLanguageIn = (release: string): string | undefined =>
+  [...detectAudioLanguages(release.replace(SUBTITLES, ' '))][0];
+
 function preferredCode(preferred: string | undefined): string {
   const given = preferred?.trim().toLowerCase() || 'en';
   return subtitleLanguageIso1(given) ?? given.split(/[-_]/)[0]!;

@@ -301,6 +301,15 @@ describe('automatic picks', () => {
       '[⏳] Reel',
     ],
     [
+      'the foreign language of the episode before, and no other',
+      { params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01.FRENCH.1080p-KITE' } } },
+      [
+        row('German', { description: 'Reed.S01E02.GERMAN.1080p-KITE' }),
+        row('French', { description: 'Reed.S01E02.FRENCH.720p-TERN' }),
+      ],
+      'French',
+    ],
+    [
       'the same group, though its earlier name stated neither resolution nor caching',
       { params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01-KITE' } } },
       [row('[⚡] Attic', { description: 'Reed.S01E02' }), row('Reel', { description: 'Reed.S01E02.1080p-KITE' })],
