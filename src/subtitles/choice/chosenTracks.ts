@@ -36,9 +36,7 @@ export const createChosenTracks = (entries: StoredEntries, fileEntries: StoredEn
       entries.write(keyOf(titleId, saved), { title, isFull });
     },
     readFileLanguage(titleId: string, saved: string): string | undefined {
-      const key = keyOf(titleId, saved);
-      // Older versions stored it among the tracks, as a title.
-      const { language = entries.read(key).title } = fileEntries.read(key);
+      const { language } = fileEntries.read(keyOf(titleId, saved));
       return typeof language === 'string' ? language : undefined;
     },
     writeFileLanguage(titleId: string, saved: string, language: string): void {
