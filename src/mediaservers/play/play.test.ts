@@ -74,7 +74,7 @@ test('a play in a hidden app counts as stopped only while it is paused, or when 
 test('a pause is reported once, since the viewer may watch on elsewhere', async () => {
   const { after, noteSeek, end } = startPlay();
   await after(1000);
-  expect(await after(60_000, { paused: true })).toBe('Progress');
+  expect(await after(59_000, { paused: true })).toBe('Progress');
   expect(await after(60_000)).toBe('Stopped(keeps position)');
   noteSeek();
   expect(await after(60_000)).toBe('Playing Progress');
@@ -83,20 +83,18 @@ test('a pause is reported once, since the viewer may watch on elsewhere', async 
   expect(await after(0)).toBe('');
 });
 
-test.each([
-  ['after a minute', false, 59_000, 'Stopped(keeps position)'],
-  ['in a hidden app', true, 0, 'Stopped'],
-])(
-  'a pause that the server misses is reported again, and counts as stopped only %s',
-  async (_, hidden, ms, stopped) => {
-    const { after } = startPlay();
-    await after(1000);
-    expect(await after(1000, { isServerDown: true, paused: true })).toBe('Progress');
-    expect(await after(70_000, { hidden })).toBe(Array(7).fill('Progress').join(' '));
-    expect(await after(10_000 + ms, { isServerDown: false })).toBe('Progress');
-    expect(await after(10_000)).toBe(stopped);
-  },
-);
+test('a pause that the server misses is reported again for a minute, even in a hidden app', async () => {
+  const { after, noteSeek } = startPlay();
+  await after(1000);
+  expect(await after(1000, { isServerDown: true, paused: true })).toBe('Progress');
+  expect(await after(20_000, { hidden: true })).toBe('Progress Progress');
+  expect(await after(11_000, { isServerDown: false })).toBe('Progress Stopped');
+
+  noteSeek();
+  await after(90_000, { isServerDown: true });
+  // Meanwhile, the viewer may have watched on elsewhere.
+  expect(await after(90_000, { isServerDown: false })).toBe('');
+});
 
 test('a film that is left paused in its credits stays watched', async () => {
   const { after } = startPlay();

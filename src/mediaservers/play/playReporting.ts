@@ -29,8 +29,8 @@ const LONG_PAUSE_MS = 60_000;
 /**
  * Reports a play to its server: the start, the position every ten seconds and after a pause or seek, the watched mark,
  * and the end. Once the server has the position of a pause, it isn't reported again, since the viewer may watch on
- * elsewhere. The play then counts as stopped after a minute or in a hidden app, until it goes on. It also counts as
- * stopped when the page closes.
+ * elsewhere. A pause counts as stopped after a minute, even if the server missed it, or in a hidden app, until the play
+ * goes on. A play also counts as stopped when the page closes.
  */
 export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters, services: ReportingServices) {
   const { plays, clock } = services;
@@ -39,12 +39,13 @@ export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters,
   let wasPaused: boolean | undefined;
   let hasSought = false;
   let reportedAt = 0;
+  /** When the film last played or was sought. */
+  let activeAt = clock.now();
   /** Whether the latest report of the position has failed. */
   let hasFailed = false;
   let endTick: Unsubscribe;
 
-  /** Playback reports every ten seconds, so a minute without a report means a pause. */
-  const isLongPause = () => clock.now() - reportedAt >= LONG_PAUSE_MS;
+  const isLongPause = () => clock.now() - activeAt >= LONG_PAUSE_MS;
 
   /** Ignores failures. Only a missed position matters, which `tick` reports again. */
   function send(request: (client: MediaServerClient, report: PlaybackReport) => Promise<void>): void {
@@ -68,8 +69,8 @@ export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters,
   }
 
   function updateRunning(): void {
-    if (!getters.paused() || hasSought || hasFailed) setRunning(true);
-    else if (services.isHidden() || isLongPause()) setRunning(false);
+    if (!getters.paused() || hasSought) setRunning(true);
+    else if (isLongPause() || (services.isHidden() && !hasFailed)) setRunning(false);
   }
 
   function tick(): void {
@@ -79,8 +80,9 @@ export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters,
       plays.finished.add(ref);
       send((client) => client.setPlayed(ref.itemId, true));
     }
-    updateRunning();
     const paused = getters.paused();
+    if (!paused || hasSought) activeAt = clock.now();
+    updateRunning();
     const isOutdated = (!paused || hasFailed) && clock.now() - reportedAt >= PROGRESS_MS;
     const isDue = hasSought || paused !== (wasPaused ?? paused) || isOutdated;
     wasPaused = paused;
