@@ -323,8 +323,8 @@ class Window {
     const isInside = piece >= this.from && piece <= this.to;
     this.at = piece;
     const isLongEnough = this.to >= Math.min(this.last, piece + ahead / 2);
-    // Moves in large steps, so that the requests to peers don't change with every piece. Only shrinks if `ahead` has
-    // fallen a lot, because the disk is filling up.
+    // Moves in large steps, so that the requests to peers don't change with every piece. The window only shrinks if
+    // `ahead` has fallen a lot, because the disk is filling up.
     if (isInside && isLongEnough && this.to <= piece + 2 * ahead) return;
     this.close();
     this.from = piece;

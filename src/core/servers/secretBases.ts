@@ -3,7 +3,7 @@
  * all logs.
  */
 let mediaServers: string[] = [];
-/** Further ones, kept until the app is closed, such as those of streaming servers and the torrent engine. */
+/** Base URLs of streaming servers and the torrent engine, kept until the app is closed. */
 const others = new Set<string>();
 
 const prepare = (addresses: readonly (string | null | undefined)[]): string[] =>
