@@ -3,7 +3,7 @@ import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import type { SelectedTrack, VideoEvents } from '#/platform/video/videoView';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
-import type { EmbeddedSubtitleKind } from './choice/embeddedTrackKind';
+import type { SubtitleKind } from './choice/embeddedTrackKind';
 import type { CueText } from './cues/subtitleCues';
 
 export interface PlayerAudioTrack {
@@ -40,7 +40,7 @@ export interface OnlineSubtitle {
   downloadUrl: string;
   hearing_impaired: boolean;
   /** Set if the file is known to lack most of the dialogue. */
-  partialKind?: EmbeddedSubtitleKind;
+  partialKind?: SubtitleKind;
   sourceAddonId: string;
   sourceAddonName: string;
   label?: string;

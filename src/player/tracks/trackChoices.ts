@@ -4,9 +4,9 @@ import { decideStartSubtitle, subtitleDecisionInput } from '#/subtitles/choice/s
 import { normLangCode } from '#/subtitles/languages/languageLookup';
 import {
   type AudioPanelEntry,
-  embeddedSubtitleHint,
   OFF_KEY,
   type SubtitlePanelEntry,
+  subtitleKindHint,
 } from '#/subtitles/panel/trackPanelModel';
 import type { TrackCommand, TrackSettings, TrackState } from '#/subtitles/trackTypes';
 
@@ -96,7 +96,7 @@ export function subtitleEntries(
         forced: track.isForced || kind === 'forced',
         hearingImpaired: track.isHearingImpaired,
         default: track.isDefault,
-        tag: kind === 'forced' ? null : embeddedSubtitleHint(kind),
+        tag: subtitleKindHint(kind),
       };
     });
   return [
@@ -110,7 +110,7 @@ export function subtitleEntries(
         language,
         title: label,
         forced: kind === 'forced',
-        tag: kind === 'forced' ? null : embeddedSubtitleHint(kind),
+        tag: subtitleKindHint(kind),
         addonName: sourceAddonName,
         order,
       }),

@@ -2,10 +2,10 @@ import { normLangCode } from '../languages/languageLookup';
 import type { PlayerSubtitleTrack } from '../trackTypes';
 
 /** Only a "full" track contains all dialogue. */
-export type EmbeddedSubtitleKind = 'empty' | 'sparse' | 'forced' | 'signs' | 'commentary' | 'full';
+export type SubtitleKind = 'empty' | 'sparse' | 'forced' | 'signs' | 'commentary' | 'full';
 
 interface EmbeddedSubtitleClass {
-  kind: EmbeddedSubtitleKind;
+  kind: SubtitleKind;
   evidence: 'stats' | 'cues' | 'words' | 'flags' | 'none';
 }
 
@@ -30,7 +30,7 @@ export const FULL_DIALOG_WORDS = wordPattern('full, dialog, dialogue');
 /** Commentary by the film's makers, or an audio description. */
 export const isCommentary = (title: string): boolean => COMMENTARY_WORDS.test(title);
 
-export function subtitleTitleWordKind(text: string): EmbeddedSubtitleKind | undefined {
+export function subtitleTitleWordKind(text: string): SubtitleKind | undefined {
   if (FORCED_WORDS.test(text)) return 'forced';
   if (isCommentary(text)) return 'commentary';
   return SIGNS_WORDS.test(text) && !FULL_DIALOG_WORDS.test(text) ? 'signs' : undefined;
@@ -45,7 +45,7 @@ function lineCountVerdict(
   all: readonly PlayerSubtitleTrack[],
   durationSec: number,
   counted: 'frames' | 'cues',
-): EmbeddedSubtitleKind | undefined {
+): SubtitleKind | undefined {
   const count = track[counted];
   if (count === 0) return 'empty';
   if (count === null || FULL_DIALOG_WORDS.test(track.title)) return undefined;

@@ -1,5 +1,5 @@
 import { type Message, message, t } from '#/i18n/messages';
-import type { EmbeddedSubtitleKind } from '../choice/embeddedTrackKind';
+import type { SubtitleKind } from '../choice/embeddedTrackKind';
 import { getLanguageName, subtitleLanguageMatches, subtitleLanguagePreferenceRank } from '../languages/languageLookup';
 import {
   collapseWhitespace,
@@ -184,15 +184,15 @@ export const showTimingAdjustedRow = (rowKey: string, selectedKey: Key, isSyncAc
 
 export const audioLanguageChipsShown = (trackCount: number): boolean => trackCount > AUDIO_LANGUAGE_CHIPS_ABOVE;
 
-const HINTS: Partial<Record<EmbeddedSubtitleKind, Message>> = {
-  forced: message('Forced'),
+/** Forced subtitles have a label of their own. */
+const HINTS: Partial<Record<SubtitleKind, Message>> = {
   signs: message('Signs'),
   commentary: message('Commentary'),
   sparse: message('Few lines'),
   empty: message('No lines'),
 };
 
-export function embeddedSubtitleHint(kind: EmbeddedSubtitleKind): string | undefined {
+export function subtitleKindHint(kind: SubtitleKind): string | undefined {
   const hint = HINTS[kind];
   return hint && t(hint);
 }
