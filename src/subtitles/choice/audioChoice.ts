@@ -51,13 +51,13 @@ export function audioForTracks(
   if (!choice.pending || tracks.length === 0) return choice;
   const saved = (choice.pending === 'restore' && choice.saved) || '';
   // After a change of engine, the track usually has the same index, but not if only one engine lists all bitrates.
-  const hasMoved = ({ id }: PlayerAudioTrack) => Number(id !== choice.id);
-  const chosen = recall(saved).title;
+  const hasSameIndex = ({ id }: PlayerAudioTrack) => id === choice.id;
+  const chosenTitle = recall(saved).title;
   // Audio descriptions count as commentary. Such a track is only restored if it has the title of the saved one, or its
   // index in another engine.
   const isWanted = (track: PlayerAudioTrack) =>
-    !isCommentary(track.title) || track.title === chosen || (isCommentary(chosen) && !hasMoved(track));
-  const wanted = tracks.filter(isWanted).toSorted((a, b) => hasMoved(a) - hasMoved(b));
+    !isCommentary(track.title) || track.title === chosenTitle || (isCommentary(chosenTitle) && hasSameIndex(track));
+  const wanted = tracks.filter(isWanted).toSorted((a, b) => Number(hasSameIndex(b)) - Number(hasSameIndex(a)));
   const restored = findSavedTrack(wanted, saved.replace(/^audio:/, ''), () => recall(saved));
   if (restored) return withViewerAudio(restored);
   return { ...choice, id: autoSelectAudioTrack(tracks, language) ?? choice.id, pending: null };
