@@ -95,8 +95,8 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   const savedOffset = () => (choice.toRestore === input.initialSubtitleId && input.initialSubtitleOffset) || 0;
 
   /**
-   * Whether the chosen subtitle is known to have had more dialogue than the one found for it. That isn't known of a
-   * choice on another device, and a file found by its id is the chosen one itself.
+   * Whether the chosen subtitle had more dialogue than `found`. False for a choice made on another device, since its kind
+   * is unknown, and for a file found by its id, which is the chosen one itself.
    */
   function hadMoreDialogue(found: SubtitleSelection): boolean {
     const saved = choice.toRestore ?? '';

@@ -38,7 +38,7 @@ export interface PlaybackReport {
   isPaused?: boolean;
   audioStreamIndex?: number;
   subtitleStreamIndex?: number;
-  /** The server then keeps its own position. */
+  /** If true, the server keeps its own position. */
   failed?: boolean;
 }
 

@@ -28,9 +28,10 @@ const LONG_PAUSE_MS = 60_000;
 
 /**
  * Reports a play to its server: the start, the position every ten seconds and after a pause or seek, the watched mark,
- * and the end. Once the server has the position of a pause, it isn't reported again, since the viewer may watch on
- * elsewhere. A pause counts as stopped after a minute, even if the server missed it, or in a hidden app, until the play
- * goes on. A play also counts as stopped when the page closes.
+ * and the end. The position of a pause is reported only until the server has it, since the viewer may watch on elsewhere.
+ *
+ * A paused play counts as stopped after a minute, or as soon as the app is hidden and the server has the position. Every
+ * play counts as stopped when the page closes.
  */
 export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters, services: ReportingServices) {
   const { plays, clock } = services;
@@ -59,7 +60,7 @@ export function startPlayReporting(ref: ServerPlayRef, getters: PlaybackGetters,
   function setRunning(runs: boolean): void {
     if (runs === isRunning || plays.serverPlayStopped(ref)) return;
     isRunning = runs;
-    // The server keeps its position if a play has failed.
+    // After a long pause, the server must keep its own position. It does so for a play that has failed.
     const failed = isLongPause();
     reportedAt = clock.now();
     const keepPlayed = plays.finished.has(ref);

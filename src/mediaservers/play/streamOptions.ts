@@ -17,7 +17,7 @@ type Asked = Pick<ServerPlayRef, 'audioStreamIndex' | 'subtitleStreamIndex'>;
 const mayHaveCaptions = ({ tech, container }: ServerMediaSource) =>
   /\bMPEG2VIDEO\b/.test(tech) || (/\bH264\b/.test(tech) && /^(mpeg)?ts$/i.test(container ?? ''));
 
-/** Whether a title in the history was last played from a media server. */
+/** Whether a release title in the history is that of a media server's file. */
 export const isServerRelease = (releaseTitle: string | undefined): boolean =>
   isNamed({ name: t('Your server') }, releaseTitle);
 

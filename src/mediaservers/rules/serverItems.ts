@@ -37,8 +37,9 @@ export interface ServerItem
     Partial<Record<(typeof NUMBER_FIELDS)[number], number>> {
   Id: string;
   ProviderIds?: Record<string, string>;
-  /** Only set if they were requested. */
+  /** Only set if requested. */
   Genres?: string[];
+  /** Ids of the film's versions. Only set if requested. */
   fileIds?: string[];
   ImageTags?: Record<string, string>;
   BackdropImageTags?: string[];

@@ -74,7 +74,7 @@ export function sourceFields(
   const { primary } = input.session;
   return {
     episodeTitle: input.episodeTitle,
-    // Unchanged, since the cards derive other URLs from it in case one fails.
+    // The catalogue's own URL, since the cards derive others from it in case one fails.
     poster: input.poster || getPosterUrl({ imdbId: input.imdbId }),
     streamUrl: publicUrlOrUndefined(playingUrl(state, primary)),
     torrentInfoHash: primary.infoHash || undefined,

@@ -73,10 +73,10 @@ const withoutEpisode = (release = '') => normalizeReleaseName(normalizeText(rele
 const hasSimilarSize = (size = 0, other = 0) => !size || !other || Math.max(size / other, other / size) <= 3;
 
 /**
- * Finds the row to play after or in place of `release`, which is the previous episode's, or no longer listed. The
- * preferences, most important first, narrow the rows, except where none would be left. What `release` doesn't state, such
- * as its resolution, doesn't matter. Of the remaining rows, the one that shares most words with `release` is the most
- * similar, since a release group and an add-on always use the same ones.
+ * Finds the row most like `release`, which is the previous episode's, or is no longer listed. The preferences, most
+ * important first, narrow the rows, except where none would be left. A property that `release` doesn't state, such as the
+ * resolution, is ignored. Of the remaining rows, the one that shares most words with `release` is chosen, since a release
+ * group and an add-on always use the same words.
  */
 export function findSimilarRelease(
   rows: readonly AddonStream[],

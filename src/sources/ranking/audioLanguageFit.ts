@@ -123,8 +123,8 @@ function hintsAtOtherSound(text: string, wanted: string): boolean {
 export type AudioLanguageFit = 'preferred' | 'unknown' | 'foreign';
 
 /**
- * Whether `release` has audio in the preferred language. "foreign" if it points only to others. Releases that say nothing
- * about languages are usually in English, and "unknown" for other listeners.
+ * Whether `release` has audio in the preferred language. "foreign" if it points only to others. A release that says
+ * nothing about languages is usually in English: "preferred" for English, and "unknown" for any other language.
  */
 export function audioLanguageFit(release: string, preferred: string | undefined): AudioLanguageFit {
   const wanted = preferredCode(preferred);

@@ -22,8 +22,8 @@ function withPlainLanguage(saved: string): string {
  * Remembers on this device which track was chosen for a film or series. The saved choice itself only contains a
  * language, so that it also fits other devices and releases.
  *
- * For an online subtitle, the saved choice contains its id. `fileEntries` contain the language of each id. They are
- * stored separately, since a long series has so many files that they would displace the tracks of other titles.
+ * For an online subtitle, the saved choice contains an id, and `fileEntries` the id's language. The languages are stored
+ * separately, since the many files of a long series would displace the tracks of other titles.
  */
 export const createChosenTracks = (entries: StoredEntries, fileEntries: StoredEntries) => {
   const keyOf = (titleId: string, saved: string) => sha256Hex(`${titleId}|${withPlainLanguage(saved)}`).slice(0, 16);

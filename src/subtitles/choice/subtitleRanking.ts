@@ -89,8 +89,8 @@ function bestEmbedded(input: SubtitleDecisionInput): EmbeddedPick | undefined {
 }
 
 /**
- * A related language is only used if no subtitle has the exact one. A media server's file is timed for its film, so an
- * add-on's doesn't replace it only because it is for the hearing impaired.
+ * A related language is only used if no subtitle has the exact one. Files of the film's media server come before those of
+ * add-ons, since they are timed for the film, unless the viewer prefers subtitles for the hearing impaired.
  */
 function bestAddon({ addons, preferHearingImpaired, ...input }: SubtitleDecisionInput): AddonPick | undefined {
   const full = addons.filter(({ partialKind }) => !partialKind);
