@@ -5,7 +5,6 @@ import { isCompanionOnline } from '#/platform/launch';
 // Values of a record's `error`. `downloadErrorMessage` turns them into the text for the user.
 export const PLACEHOLDER_MESSAGE =
   'This source is not ready yet: your debrid service is still fetching it. Try again later or pick another source.';
-export const LIVE_STREAM = 'Live stream';
 export const TRANSFER_FAILED = 'Download failed';
 export const START_FAILED = 'Could not start the download.';
 export const START_TIMED_OUT = 'Could not start the download. Check your connection and try again.';
@@ -29,7 +28,6 @@ const says = (pattern: RegExp) => (failure: Failure) => pattern.test(failure.tex
 const MESSAGES: [fits: (failure: Failure) => boolean, message: () => string][] = [
   [says(/^source unavailable$/i), () => t('Source no longer available. Pick another one.')],
   [says(/^start failed$/i), () => t('Could not start. Tap retry.')],
-  [says(/^live stream$/i), () => t('Can’t save this source')],
   [says(/not ready yet|still fetching/i), () => t('Source not ready yet. Try again later.')],
   [
     ({ code, text }) => code === 1006 || /no space|enospc|insufficient|not enough (free )?(space|storage)/i.test(text),

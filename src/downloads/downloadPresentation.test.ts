@@ -37,7 +37,6 @@ test.each<[string | undefined, number | undefined, string]>([
   [errors.RETRY_START_FAILED, undefined, 'Could not start. Tap retry.'],
   [errors.RETRY_NO_SPACE, undefined, 'Not enough storage space.'],
   [errors.PLACEHOLDER_MESSAGE, undefined, 'Source not ready yet. Try again later.'],
-  [errors.LIVE_STREAM, undefined, 'Can’t save this source'],
   [errors.FILE_MISSING, undefined, 'File no longer on this device.'],
   [errors.STALLED, undefined, 'Download stalled. Tap retry.'],
   [errors.START_TIMED_OUT, undefined, 'Could not start. Check your connection.'],

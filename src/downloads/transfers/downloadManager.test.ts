@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DownloadState, DownloadTask } from '#/platform/transfers/downloads';
 import { createTestDevice, testRequest } from '../../../tests/support/testDownloads';
-import { INTERRUPTED, LIVE_STREAM, PLACEHOLDER_MESSAGE, STALLED, START_TIMED_OUT } from '../downloadErrors';
+import { INTERRUPTED, PLACEHOLDER_MESSAGE, STALLED, START_TIMED_OUT } from '../downloadErrors';
 import type { DownloadManager } from './downloadManager';
 import { fileUri, MIN_FREE_BYTES } from './transferRules';
 
@@ -150,18 +150,6 @@ test.each([
   [8000 * MIB, 250 * MIB, 'downloading'],
 ])('a source that declares %i bytes and begins with %i: %s', async (declaredBytes, announced, state) => {
   await start('a', { declaredBytes });
-  device.task('a').report.begin(announced);
-  expect(device.states()).toEqual([state]);
-});
-
-test.each<[Parameters<typeof testRequest>[1], number, string]>([
-  [{ type: 'events' }, 0, LIVE_STREAM],
-  [{ type: 'events' }, 300 * MIB, 'downloading'],
-  [{ type: 'events', declaredBytes: 300 * MIB }, 0, 'downloading'],
-  [{ type: 'events', episodeId: 'match:1' }, 0, 'downloading'],
-  [{ type: 'movie' }, 0, 'downloading'],
-])('a download of %j whose host states %i bytes: %s', async (request, announced, state) => {
-  await start('a', request);
   device.task('a').report.begin(announced);
   expect(device.states()).toEqual([state]);
 });

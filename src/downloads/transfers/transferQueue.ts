@@ -2,7 +2,6 @@ import { downloadFailure } from '#/core/reports/failures';
 import type { DownloadTask } from '#/platform/transfers/downloads';
 import {
   INTERRUPTED,
-  LIVE_STREAM,
   loggableText,
   PLACEHOLDER_MESSAGE,
   redactUrls,
@@ -17,7 +16,6 @@ import { createDownloadWatchdog } from './downloadWatchdog';
 import { deleteQuietly, type ManagerServices } from './managerServices';
 import {
   fileUri,
-  isLiveTransfer,
   isPlaceholderTransfer,
   MIN_FREE_BYTES,
   nextSpeedSample,
@@ -108,17 +106,12 @@ export function createTransferQueue(services: ManagerServices, notify: () => voi
     else if (outcome.errorCode !== NO_DEVICE) fillSlots();
   }
 
-  /** Ends the transfer and deletes what it has downloaded. */
-  function discard(transfer: Transfer, message: string): void {
+  function failPlaceholder(transfer: Transfer): void {
     transfer.task.stop();
     const file = records.get(transfer.profileId, transfer.key)?.filePath;
     if (file) deleteQuietly(files, file);
-    end(transfer, { ...failedWith(message), bytesDownloaded: 0 });
-  }
-
-  function failPlaceholder(transfer: Transfer): void {
     report('download', { type: 'placeholder', code: 'not_cached' });
-    discard(transfer, PLACEHOLDER_MESSAGE);
+    end(transfer, { ...failedWith(PLACEHOLDER_MESSAGE), bytesDownloaded: 0 });
   }
 
   function complete(transfer: Transfer, size: number, location?: string): void {
@@ -130,8 +123,7 @@ export function createTransferQueue(services: ManagerServices, notify: () => voi
     end(transfer, { ...IDLE_TRANSFER, ...file, status: 'completed', bytesDownloaded: size, totalBytes: size });
   }
 
-  function follow(profileId: string, record: DownloadRecord, task: DownloadTask): Transfer {
-    const { key, declaredBytes } = record;
+  function follow(profileId: string, { key, declaredBytes }: DownloadRecord, task: DownloadTask): Transfer {
     const id = transferId(profileId, key);
     const transfer: Transfer = { profileId, key, task, declaredBytes, isPaused: false };
     const isCurrent = () => live.get(id) === transfer;
@@ -141,7 +133,6 @@ export function createTransferQueue(services: ManagerServices, notify: () => voi
         if (!isCurrent()) return;
         watchdog.begin(transfer);
         if (isPlaceholderTransfer(declaredBytes, totalBytes)) failPlaceholder(transfer);
-        else if (isLiveTransfer(record, totalBytes)) discard(transfer, LIVE_STREAM);
         else if (!transfer.isPaused) patch(transfer, { status: 'downloading', totalBytes });
       },
       offline(isOffline) {

@@ -1,6 +1,4 @@
-import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { sha256Hex } from '#/core/values/sha256';
-import { type DownloadRecord, episodeIdOf } from '../downloadTypes';
 
 export const MIN_FREE_BYTES = 1.5 * 1024 ** 3;
 /** Larger files are no placeholders, even if the source states the size of a whole season. */
@@ -15,13 +13,6 @@ export function isPlaceholderTransfer(declaredBytes: number | undefined, actualB
   if (!declaredBytes || !Number.isFinite(declaredBytes) || declaredBytes < PLACEHOLDER_MAX_BYTES) return false;
   return actualBytes > 0 && actualBytes < Math.min(declaredBytes * PLACEHOLDER_SIZE_RATIO, PLACEHOLDER_MAX_BYTES);
 }
-
-/**
- * Whether the source is probably a live stream, which would fill the disk: neither its host nor its description states a
- * size, and the title is neither a film nor an episode.
- */
-export const isLiveTransfer = (record: DownloadRecord, totalBytes: number): boolean =>
-  totalBytes === 0 && !record.declaredBytes && !isMovieOrSeriesType(record.type) && !episodeIdOf(record);
 
 /** Reports that are closer together don't change the speed: a busy page receives several delayed ones at once. */
 const MIN_SAMPLE_MS = 500;

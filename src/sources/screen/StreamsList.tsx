@@ -3,7 +3,7 @@ import { Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { AddonStream } from '#/addons/addonTypes';
 import { emptyResultTitle } from '#/addons/streams/streamAvailability';
-import { isBroadcastType } from '#/addons/titles/titleTypes';
+import { isLiveTvType } from '#/addons/titles/titleTypes';
 import { fetchNetworkState } from '#/core/network';
 import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { useDownloads, useDownloadsStore } from '#/downloads/DownloadProvider';
@@ -50,7 +50,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const hasDownloads = useDownloads(({ downloadsAvailable }) => downloadsAvailable) && settings.downloadsEnabled;
   // Live channels can't be downloaded, since many are an endless file that would fill the disk. Recordings can be
   // downloaded, and have an `episodeId`.
-  const canDownload = hasDownloads && !(isBroadcastType(params.type) && !params.episodeId);
+  const canDownload = hasDownloads && !(isLiveTvType(params.type) && !params.episodeId);
 
   const hasOnlyTorrents = needsP2p(state);
   const rows = hasOnlyTorrents ? [] : shownRowsOf(state.scan, serverOptions);
