@@ -27,7 +27,6 @@ function createWorld() {
   const world = { pullFailed: false, pulls: 0, cleared: 0, waits: 0, pages };
   const visibility = createScreenVisibility(ALWAYS_VISIBLE);
   const online = createListeners('test');
-  const returns = createListeners('test');
   const home = createHomeRowsStore({
     catalogs: {
       fetchCatalogRowsProgressive: (wanted, onRow) => {
@@ -48,7 +47,6 @@ function createWorld() {
     addons: { hasPullFailed: () => world.pullFailed, pullAddons: async () => world.pulls++ },
     backendOnline: { subscribe: online.add, tryLater: () => void world.waits++ },
     whenVisible: () => whenVisible(visibility),
-    watchReturns: returns.add,
   });
   const settled = () => new Promise((resolve) => setTimeout(resolve));
   return Object.assign(world, {
@@ -57,7 +55,6 @@ function createWorld() {
     visibility,
     settled,
     goOnline: online.emit,
-    comeBack: returns.emit,
     state: home.store.getState,
   });
 }
@@ -178,22 +175,6 @@ test('a refresh keeps the rows while it loads', async () => {
   loads[1]!.end(0);
   await refreshed;
   expect(state().refreshing).toBe(false);
-});
-
-test('all rows reload when the user returns, and the current ones stay until then', async () => {
-  const { home, loads, settled, comeBack, state } = createWorld();
-  const end = home.connect();
-  home.show(rows, 'ann|all');
-  for (const { key } of rows) loads[0]!.onRow(key, page(items));
-  loads[0]!.end(0);
-  await settled();
-  comeBack();
-  const today = [{ id: 'tt2', name: 'Two' }];
-  loads[1]!.onRow('films', page(today));
-  expect(state()).toMatchObject({ refreshing: false, isLoading: false, items: { films: today, series: items } });
-  end();
-  comeBack();
-  expect(loads).toHaveLength(2);
 });
 
 test('the end of a row loads a few more pages, but not while Home is hidden', async () => {

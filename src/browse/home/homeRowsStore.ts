@@ -32,15 +32,13 @@ interface HomeRowsServices {
   backendOnline: Pick<BackendOnline, 'subscribe' | 'tryLater'>;
   /** Resolves once the screen is visible. Further pages wait for it. */
   whenVisible: () => Promise<void>;
-  /** Calls back when the user returns after a long time, or on a new day. */
-  watchReturns(onReturn: () => void): Unsubscribe;
 }
 
 /** Home shows once the hero and this many rows have loaded. */
 const ROWS_TO_START_WITH = 2;
 
 /** Loads the titles of Home's catalogue rows for the active profile. */
-export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisible, watchReturns }: HomeRowsServices) {
+export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisible }: HomeRowsServices) {
   const store = createStore<HomeRowsState>(() => ({
     owner: '',
     items: {},
@@ -171,18 +169,13 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisib
 
     loadMore,
 
-    /**
-     * Reloads failed rows once the backend is online, and all rows when the user returns. The current ones stay visible
-     * meanwhile. Returns a function that stops this.
-     */
+    /** Reloads failed rows once the backend is online. Returns a function that stops this. */
     connect(): Unsubscribe {
       const stopFollowing = backendOnline.subscribe(() => {
         if (failedCount > 0) void load();
       });
-      const stopWatching = watchReturns(() => void load());
       return () => {
         stopFollowing();
-        stopWatching();
         latest.end();
         read.clear();
       };

@@ -12,7 +12,6 @@ import { backendOnline } from '#/core/requests/backendOnline';
 import { isEntryEnabled } from '#/core/servers/mediaServerEntries';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { storage } from '#/core/storage';
-import { watchReturns } from '#/core/useToday';
 import {
   type ContinueWatchingItem,
   excludeListed,
@@ -70,7 +69,6 @@ function useCatalogRows() {
       },
       backendOnline,
       whenVisible: () => whenVisible(visibility),
-      watchReturns,
     }),
   );
   const state = useStore(home.store);
