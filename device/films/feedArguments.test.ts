@@ -86,6 +86,24 @@ test.each([0, 1])('sound that begins after %i s stays in step when its channel l
   expect(samples.findIndex((sample) => sample > 2 && sample < 254) / 8000).toBeCloseTo(late, 0);
 });
 
+test('the late AAC sound of an HLS playlist stays in step', async () => {
+  const cwd = mkdtempSync(join(tmpdir(), 'kinzo-late-'));
+  const run = (args: string[], input?: Buffer) =>
+    spawnSync(ffmpeg, ['-loglevel', 'error', ...args], { cwd, input, maxBuffer: 1e8 }).stdout;
+  // Silent for its first second.
+  const sound = ['-itsoffset', '2', '-f', 'lavfi', '-i', 'aevalsrc=gt(t\\,1)*sin(3000*t):s=16000:d=3'];
+  run(['-f', 'lavfi', '-i', 'testsrc2=s=64x64:d=5', ...sound, '-c:a', 'aac', '-f', 'hls', 'film.m3u8']);
+  const audio = [{ stream: 1, codec: 'aac', channels: 1 }];
+  const contents = { video: [], audio, text: [] } as unknown as FilmContents;
+  const request = { start: 0, audio: { stream: 1, convert: true, start: 2 } };
+  const input = { arguments: ['-itsoffset', '0.001', '-i', 'film.m3u8'], zero: 0 };
+  const feed = run(feedArguments(input, request, contents, await featuresOf(ffmpeg), new Set()));
+  const samples = run(['-i', '-', '-ar', '8000', '-f', 's8', '-'], feed);
+  // The encoder's delay precedes the sound.
+  const delay = 1024 / 48_000;
+  expect(samples.findIndex((sample) => sample > 9 && sample < 247) / 8000 - delay).toBeCloseTo(3, 1);
+});
+
 test.each([
   ['4.3', '-vsync              video sync method', '-vsync'],
   ['7.1', '-vsync <>           deprecated, use -fps_mode\n-fps_mode[:<stream_spec>]  set framerate mode', '-fps_mode'],

@@ -88,7 +88,12 @@ function videoArguments(
 function silenceBefore(begin: number, start: number): string[] {
   const at = (seconds: number) => seconds.toFixed(3);
   const isLate = `eq(N,0)*between(T,${at(start + FILLED_GAP_S)},${at(begin + FILLED_GAP_S)})`;
-  return [`asetpts='if(${isLate},${at(start)}/TB,PTS)'`, `volume=0:enable='lt(t,${at(start + 0.01)})'`];
+  return [
+    // In HLS, the first two AAC frames may have the same timestamp. The second one gets its own before the first moves.
+    'aresample=async=1',
+    `asetpts='if(${isLate},${at(start)}/TB,PTS)'`,
+    `volume=0:enable='lt(t,${at(start + 0.01)})'`,
+  ];
 }
 
 function audioArguments({ audio: plan, start }: FeedRequest, contents: FilmContents, zero: number): string[] {
