@@ -17,6 +17,8 @@ const BUSY_STATUSES = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
  * link.
  */
 const OVERLOAD_STATUSES = new Set([429, 458, 503, 509]);
+/** A channel that has never played may be forbidden, so after a status such as 403 it isn't retried with longer delays. */
+const MAX_FIRST_REFUSAL_DELAY_MS = 2000;
 /** Idle connections are closed if the host doesn't respond within this time, since it may allow only one. */
 const CLOSE_IDLE_AFTER_MS = 3000;
 /**
@@ -135,8 +137,9 @@ async function sendWithRetries(
   // search. If there was none, fewer retries are enough.
   const hasSent = film.hasBegun || hasJustSentFile(request.address);
   const isChannel = film.hasBegun ? !film.hasEnd : film.isListedAsChannel;
-  const refusals = hasSent && isChannel ? BUSY_STATUSES : OVERLOAD_STATUSES;
   for (const ms of hasSent ? BUSY_RETRY_DELAYS_MS : BUSY_RETRY_DELAYS_MS.slice(0, 2)) {
+    const mayBeBusy = hasSent && isChannel && (film.hasBegun || ms <= MAX_FIRST_REFUSAL_DELAY_MS);
+    const refusals = mayBeBusy ? BUSY_STATUSES : OVERLOAD_STATUSES;
     const response = await sendRequest(film, request, range);
     if (!refusals.has(response.status)) return response;
     response.body.destroy();

@@ -253,6 +253,14 @@ test.each([
   },
 );
 
+test('after a working channel, a forbidden one fails sooner than one of an overloaded host', async () => {
+  const host = await startHost(({ url }, response) => void response.writeHead(Number(url!.slice(1))).end(RECORDING));
+  const statusOf = async (status: number) =>
+    (await fetch(await openFilm(`${host}/${status}`, {}, { isListedAsChannel: true }))).status;
+  expect(await statusOf(200)).toBe(200);
+  expect(await Promise.race([statusOf(503), statusOf(403)])).toBe(403);
+});
+
 test('a refused request does not close a connection that can not be resumed', async () => {
   const film = Buffer.alloc(40_000_000);
   let asked = 0;
