@@ -97,9 +97,11 @@ function detectAudioLanguages(text: string): Set<string> {
   return new Set(signs.flatMap((sign) => LANGUAGE_OF_SIGN.get(sign) ?? []));
 }
 
-/** The first language named in `release`, apart from those of its subtitles. */
-export const firstLanguageIn = (release: string): string | undefined =>
-  [...detectAudioLanguages(release.replace(SUBTITLES, ' '))][0];
+/** The language of the audio if `release` names a single one. */
+export function onlyLanguageIn(release: string): string | undefined {
+  const [language, ...others] = detectAudioLanguages(release.replace(SUBTITLES, ' '));
+  return others.length === 0 && !MULTI.test(release) ? language : undefined;
+}
 
 function preferredCode(preferred: string | undefined): string {
   const given = preferred?.trim().toLowerCase() || 'en';

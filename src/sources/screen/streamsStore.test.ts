@@ -310,6 +310,12 @@ describe('automatic picks', () => {
       'French',
     ],
     [
+      'the same group after a file in several languages, of which any may have been heard',
+      { params: { launch: { kind: 'best', previousRelease: 'Reel\n[Kite] Reed - 01 Dual Audio 🇯🇵' } } },
+      [row('Reel', { title: '[Wren] Reed - 02 🇯🇵' }), row('Attic', { title: '[Kite] Reed - 02 Dual Audio' })],
+      'Attic',
+    ],
+    [
       'the same group, though its earlier name stated neither resolution nor caching',
       { params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01-KITE' } } },
       [row('[⚡] Attic', { description: 'Reed.S01E02' }), row('Reel', { description: 'Reed.S01E02.1080p-KITE' })],
