@@ -113,6 +113,7 @@ export function itemResponse(server: ServerState, userId: string, item: Item, fi
   const { ProviderIds = {}, Genres = [], Overview, DateCreated, ProductionYear, ...info } = item.info;
   const series = server.items.get(info.SeriesId ?? '');
   const seriesBackdrop = tagOf(series?.pictures.backdrop);
+  const userData = userDataOf(server, userId, item);
   const result: BaseItemDto = {
     ...info,
     ServerId: server.id,
@@ -126,8 +127,9 @@ export function itemResponse(server: ServerState, userId: string, item: Item, fi
     SeriesPrimaryImageTag: tagOf(series?.pictures.primary),
     ...(seriesBackdrop ? { ParentBackdropItemId: series?.id, ParentBackdropImageTags: [seriesBackdrop] } : {}),
     UserData: {
-      ...userDataOf(server, userId, item),
-      ...(server.flavor === 'emby' && !has('UserDataLastPlayedDate') && { LastPlayedDate: undefined }),
+      ...userData,
+      LastPlayedDate:
+        server.flavor === 'jellyfin' || has('UserDataLastPlayedDate') ? userData.LastPlayedDate : undefined,
     },
   };
   if (item.film === undefined) return result;
