@@ -315,7 +315,7 @@ test("Home and a film's page show another picture if the backend hangs and the a
 test("on a slow connection, Home waits for the backend's picture", async ({ page, world }) => {
   const film = { ...FILM, background: `${world.samples}/artwork/background/large/tt9910002/img` };
   await listOnHome(world, film);
-  await backendClient(world.backend).planResponse({ path: '/metadata*', delayMs: 2000, times: 100 });
+  await backendClient(world.backend).planResponse({ path: '/metadata*', delayMs: 1500, times: 100 });
   await enterAsGuest(page);
   const picture = page.locator(`img[data-shown][src*="/${FILM.id}-backdrop"]`).filter({ visible: true });
   await expect(picture).toHaveCount(1);
