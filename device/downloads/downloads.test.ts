@@ -377,7 +377,7 @@ test('of two downloads that only fit one by one, the second fails at once', asyn
   expect(reportOf(transfers, 'fits')?.state).toBe('RUNNING');
 });
 
-test.each([
+test.skipIf(!existsSync('/dev/shm')).each([
   ['the same disk', tmpdir(), 200_000],
   ['another disk', '/dev/shm', 0],
 ])(
