@@ -178,7 +178,7 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
 
   return {
     arrive,
-    /** For someone who needs no page. */
+    /** Creates an account for a person without a page. */
     createAccount: async () => (await backend).client.createAccount(),
     async restartBackend() {
       await stop((await backend).child);

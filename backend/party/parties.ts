@@ -141,7 +141,8 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
     if (error) return refuse('thisFriendCannotJoinThisParty');
     if (!presence.isOnline(targetUserId)) return refuse('thisFriendIsNotOnlineRight');
     if (member.isHost) room.admission.admit(targetUserId);
-    // Apps ignore an invite to a room while they show an earlier one, so one that names the previous film has to go.
+    // Apps ignore further invites to a room while they show the first, so an invite that names the previous film is
+    // withdrawn.
     const named = room.invited.get(targetUserId);
     if (named && !room.film.isCurrent(named)) withdrawInvite(room, targetUserId);
     room.invited.set(targetUserId, room.film.media());

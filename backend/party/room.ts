@@ -193,8 +193,8 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     chat,
     admission,
     /**
-     * Everyone who was ever invited, with the title that their last invite named. They are told when the room closes, or
-     * later if they are offline then.
+     * All users who were ever invited, with the title that their last invite named. When the room closes, their invites
+     * are revoked, for offline users as soon as they reconnect.
      */
     invited: new Map<string, PartyMedia>(),
     /** Invited users whose invite was accepted or withdrawn while the room stays open. */

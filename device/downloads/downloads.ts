@@ -17,7 +17,7 @@ import {
 
 interface Downloads {
   control: Hono;
-  /** How much of the free space on the disk of `home` running downloads still need. */
+  /** Bytes that running downloads still need on the disk of `home`. */
   reservedBytes(): Promise<number>;
   stop(): Promise<void>;
 }

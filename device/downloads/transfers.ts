@@ -18,7 +18,7 @@ export interface Transfers {
   /** Stops and deletes all transfers of a file. */
   deleteFor(path: string): Promise<void>;
   reports(): TransferReport[];
-  /** How much of the free space running downloads still need, apart from `except`. */
+  /** Bytes that running downloads still need on the disk, apart from `except`. */
   reservedBytes(except?: TransferRecord): number;
   /** Calls `listener` when a transfer's state changes, but not for progress. */
   onChange(listener: (report: TransferReport) => void): () => void;

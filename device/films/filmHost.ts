@@ -17,7 +17,7 @@ const BUSY_STATUSES = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
  * link.
  */
 const OVERLOAD_STATUSES = new Set([429, 458, 503, 509]);
-/** A channel that has never played may be forbidden, so after a status such as 403 it isn't retried with longer delays. */
+/** The longest delay for retrying a channel that has never played after a status such as 403, since it may be forbidden. */
 const MAX_FIRST_REFUSAL_DELAY_MS = 2000;
 /** Idle connections are closed if the host doesn't respond within this time, since it may allow only one. */
 const CLOSE_IDLE_AFTER_MS = 3000;

@@ -44,8 +44,8 @@ interface KeptPieces {
 }
 
 /**
- * Plays torrents while they download. `ownAddress` returns the companion's URL, and `reservedBytes` how much of the disk's
- * free space running downloads still need.
+ * Plays torrents while they download. `ownAddress` returns the companion's URL, and `reservedBytes` how many bytes
+ * running downloads still need on the disk of `home`.
  */
 export function createTorrents(
   home: string,

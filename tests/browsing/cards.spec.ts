@@ -57,7 +57,7 @@ test("a card shows its title as soon as the image's first URL has failed", async
   const channel = { id: 'own:1', type: 'tv', name: 'Channel One', poster: 'http://logos.test/1.png' };
   await planSample(world, { path: '/cinemeta/catalog/movie/top', body: { metas: [channel] }, times: 100 });
   await page.route('https://logos.test/*', (route) => route.abort());
-  // Never responds.
+  // This URL never responds.
   await page.route('http://logos.test/*', () => {});
   await disableTimeouts(page, ART_LOAD_TIMEOUT_MS);
   await enterAsGuest(page);

@@ -86,7 +86,7 @@ const videosOf = ({ videos }: AgendaSeries): readonly AgendaVideo[] => (Array.is
 const isNumbered = (video: AgendaVideo): video is Numbered =>
   Number.isFinite(video?.season) && Number.isFinite(video.episode);
 
-/** The episode is IMDb's, as in the history. The add-on may show other numbers, or list it with another series. */
+/** Expects IMDb's numbers, as in the history. An add-on may show others, or list the episode under another series. */
 export type IsWatched = (imdbId: string, season: number, episode: number) => boolean;
 
 function rowsOf(series: AgendaSeries, today: string, isWatched: IsWatched): AgendaRow[] {

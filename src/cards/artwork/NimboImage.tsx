@@ -70,7 +70,7 @@ export function NimboImage({
       artEnv,
       () => {
         const { uri: address, failed } = made.snapshot();
-        // Called only after a URL has failed. The next one may take long, so the label appears at once.
+        // A URL has failed, and the next one may take long, so the label appears at once.
         setShown((last) => ({ ...last, address, failed, label: 'seen' }));
       },
       loadTimeoutMs,

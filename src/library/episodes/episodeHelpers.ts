@@ -48,8 +48,8 @@ export function findCurrentEpisodeIndex(
 }
 
 /**
- * Whether an episode can be played and marked. One without a valid date can. Screens announce it by `announcedTime`,
- * which may be some hours later.
+ * Whether an episode can be played and marked, which is also true without a valid date. Screens announce it at its
+ * `announcedTime`, which may be some hours later.
  */
 export const hasAired = (video: { released?: unknown } | null | undefined, now = Date.now()): boolean =>
   (parseTime(video?.released) ?? now) <= now;

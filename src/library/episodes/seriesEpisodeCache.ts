@@ -55,8 +55,8 @@ const isDated = ({ released }: EpisodeDate): boolean => parseTime(released) !== 
  * Numbers the episodes as in the history: by IMDb, even if the add-on shows other numbers. Omits those of other IMDb
  * series, which have a history of their own.
  *
- * An undated episode between two dated ones of its season comes out with the later one. Others may never have been made,
- * so they don't count as released, unless no episode has a date.
+ * An undated episode between two dated ones of its season gets the later date. Other undated episodes may never have been
+ * made, so they don't count as released, unless no episode has a date.
  */
 function episodeDates(imdbId: string, videos: readonly AddonVideo[]): EpisodeDate[] {
   const dates = videos.flatMap((video): EpisodeDate[] => {

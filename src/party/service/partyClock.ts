@@ -9,7 +9,7 @@ const BURST_SPACING_MS = 250;
  * page may read all responses of one burst late.
  */
 const KEPT_SAMPLES = 3 * CLOCK_SAMPLES;
-/** Until this check, the positions that the host sends have a wrong time, and move the guests. */
+/** Short, since a host that has slept sends positions with a wrong time until this check, which moves the guests. */
 const SLEEP_CHECK_MS = 250;
 const MIN_SLEEP_MS = 1000;
 
@@ -40,7 +40,10 @@ export function createPartyClock(
     for (let index = 0; index < CLOCK_SAMPLES; index++) clock.after(index * BURST_SPACING_MS, syncServerTime);
   }
 
-  /** During sleep, the monotonic clock stops, so the samples are wrong. The connection may survive a short sleep. */
+  /**
+   * Requests the time again if the device has slept. The monotonic clock stops during sleep, so the samples are wrong, and
+   * a short sleep doesn't end the connection.
+   */
   function checkForSleep(): void {
     const before = lastWallClockOffset;
     lastWallClockOffset = wallClockOffset();

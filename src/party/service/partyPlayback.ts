@@ -153,7 +153,7 @@ export function createPartyPlayback(services: PlaybackServices) {
       isAwaited = userIds.includes(services.myUserId() ?? '');
       // After a timeout, the film may be reported again.
       if (timedOut) stallReported = false;
-      // A player that opens now waits too.
+      // A player that opens during the stall waits at this position too.
       if (userIds.length > 0 && Number.isFinite(holdPosition)) {
         lastJoinState = { position: holdPosition, paused: true, ts: serverNow() };
       }
