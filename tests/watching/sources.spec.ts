@@ -209,7 +209,7 @@ test('without an engine torrents play through a streaming server, and without th
   const response = page.waitForResponse((one) => Boolean(one.request().postData()?.includes('/heartbeat')));
   await sourceRow(page, 'P2P').click();
   await sourceRow(page, 'Card').click();
-  await (await response).finished();
+  await response;
   await pressControl(page, 'Change source');
   await expect(sourceRow(page, 'Card')).toContainText('Playing');
 });
