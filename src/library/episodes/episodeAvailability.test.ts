@@ -139,7 +139,7 @@ test('west of Greenwich, an episode of midnight UTC is announced for that day, b
   const summary = buildEpisodeAvailabilitySummary('tt7', videos, [seen(1, 8, -7)], { now });
   expect(summary.nextEpisode).toBeUndefined();
   expect(episodeSignal(summary, now)).toMatchObject({ kind: 'upcoming', label: 'Tomorrow' });
-  expect([airedEpisodes(videos, now.getTime()).length, airedEpisodeCount(videos, now)]).toEqual([3, 2]);
+  expect([airedEpisodes(videos, now.getTime()).length, airedEpisodeCount(videos, now)]).toEqual([3, 3]);
   const candidates = videos.map((video) => ({ ...video, watched: true, key: video.id }));
   const [toggle] = episodeMarkItems(candidates, candidates[2]!, now.getTime());
   expect(toggle?.action).toBe('unwatch-one');

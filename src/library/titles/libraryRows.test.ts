@@ -42,8 +42,7 @@ test.each<[string, Partial<LibraryItem>, Partial<LibraryFacts>, string]>([
   ['a series in the middle of an episode', { type: 'series' }, seen(8, { inProgress: true }), ''],
   ['a dropped series', { type: 'series' }, seen(8, { dropped: true }), ''],
   ['a series of unknown length', { type: 'series' }, seen(8, { airedEpisodes: null }), 'watching'],
-  ['a series up to date', { type: 'series' }, seen(10), 'waiting'],
-  ['a series whose next episode was begun early', { type: 'series' }, seen(10, { inProgress: true }), ''],
+  ['a series up to date that is watched again', { type: 'series' }, seen(10, { inProgress: true }), 'waiting'],
   ['a dropped series that is up to date', { type: 'series' }, seen(10, { dropped: true }), ''],
   ['a series that has ended', { type: 'series' }, seen(10, { ended: true, dropped: true }), 'watched'],
 ])('%s', (_, item, info, rows) => {

@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { parseNumber } from '#/core/values/numbers';
-import { announcedTime, isoTime, parseTime } from '#/core/values/times';
+import { isoTime, parseTime } from '#/core/values/times';
 import { message, t } from '#/i18n/messages';
 import { isWhole } from '../episodes/episodeIdMapping';
 import type { HistoryItem } from '../history/historyItem';
@@ -56,8 +56,8 @@ const hasFinishedPlay = ({ type }: LibraryItem, { finishedEpisodes, finishedPlay
 
 /**
  * The row of a title, apart from the favorites row. Titles in progress have none until they are completely watched,
- * since they are shown in a separate list. A series whose released episodes are all watched is watched if it has ended,
- * else up to date.
+ * since they are shown in a separate list. A series whose released episodes are all watched is up to date, or watched
+ * if it has ended.
  */
 function mainRowOf(item: LibraryItem, info: LibraryFacts): MainRowId | null {
   const { inProgress, finishedEpisodes, airedEpisodes, ended, dropped } = info;
@@ -68,7 +68,7 @@ function mainRowOf(item: LibraryItem, info: LibraryFacts): MainRowId | null {
   if (item.type !== 'series') return 'watched';
   if (airedEpisodes === null || finishedEpisodes < airedEpisodes) return inProgress || dropped ? null : 'watching';
   if (ended) return 'watched';
-  return inProgress || dropped ? null : 'waiting';
+  return dropped ? null : 'waiting';
 }
 
 export function rowsOf(item: LibraryItem, info: LibraryFacts): KinzoRowId[] {
@@ -118,12 +118,15 @@ export function projectLibraryRows(
 export const rowsWhenReady = (rows: readonly LibraryRow[], ready: boolean): readonly LibraryRow[] =>
   ready ? rows : rows.filter(({ id }) => id !== 'watching' && id !== 'waiting');
 
-/** Counts released episodes, without specials, duplicates and those such as 2.5, which the backend can't store. */
+/**
+ * Counts the episodes that can be marked, without specials, duplicates and those such as 2.5, which the backend can't
+ * store.
+ */
 export function airedEpisodeCount(videos: readonly AddonVideo[], now = new Date()): number {
   const aired = new Set<string>();
   for (const { season, episode, episodeNumber, released } of videos) {
     const number = parseNumber(episodeNumber ?? episode);
-    const releasedAt = announcedTime(released);
+    const releasedAt = parseTime(released);
     const isOut = releasedAt !== undefined && releasedAt <= now.getTime();
     if (isOut && isWhole(number, 0) && (parseNumber(season) ?? 0) > 0) aired.add(`${season}:${number}`);
   }
