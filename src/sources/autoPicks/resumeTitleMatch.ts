@@ -69,8 +69,8 @@ const EPISODE_MARKS = /\bs\d+[ .]?e\d+\b|\b\d+x\d+\b|[ ._]-[ ._]\d+(?:v\d)?(?![a
 /** Without episode numbers, sizes and numbers of seeders, which differ between episodes of one release. */
 const withoutEpisode = (release = '') => normalizeReleaseName(normalizeText(release.replace(EPISODE_MARKS, ' ')));
 
-/** Whether neither file is more than three times as large as the other. Also true if a size is unknown. */
-const hasSimilarSize = (size = 0, other = 0) => !size || !other || Math.max(size / other, other / size) <= 3;
+/** False if a size is unknown. */
+const isFarLarger = (size = 0, other = 0) => other > 0 && size > 3 * other;
 
 /**
  * Finds the row most like `release`, which is the previous episode's, or is no longer listed. The preferences, most
@@ -96,8 +96,9 @@ export function findSimilarRelease(
     (row) => !isForeign(row, language),
     (row) => !statesLanguage || audioFitOf(row, language) === 'preferred',
     (row) => rankFieldsForStream(row).resolution === resolution || resolution === 'unknown',
-    (row) => hasSimilarSize(streamSizeBytes(row), streamSizeBytes(played)),
+    (row) => !isFarLarger(streamSizeBytes(row), streamSizeBytes(played)),
     (row) => rankFieldsForStream(row).cached || !cached,
+    (row) => !isFarLarger(streamSizeBytes(played), streamSizeBytes(row)),
   ];
   const similar = preferences.reduce((left, isPreferred) => {
     const preferred = left.filter(isPreferred);

@@ -301,6 +301,15 @@ describe('automatic picks', () => {
       '[⏳] Reel',
     ],
     [
+      'a cached file, though it is far smaller',
+      { params: { launch: { kind: 'best', previousRelease: '[⚡] Reel\nReed.S01E01.1080p.WEB-KITE 4 GB' } } },
+      [
+        row('[⏳] Reel', { description: 'Reed.S01E02.1080p.WEB-KITE 4 GB' }),
+        row('[⚡] Reel', { description: 'Reed.S01E02.1080p.WEB-TERN 1.2 GB' }),
+      ],
+      '[⚡] Reel',
+    ],
+    [
       'the foreign language of the episode before, and no other',
       { params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01.FRENCH.1080p-KITE' } } },
       [
