@@ -126,18 +126,18 @@ test.each([
   expect(newEpisodeCount).toBe(0);
 });
 
-test('undated episodes at the beginning and the end of a season do not count as released', async () => {
+test('without a date, the first episode of a season counts as released, but no episode 0 and not the last one', async () => {
   const { open, respondWith } = setUp();
-  const dates = { '1:0': undefined, '1:1': '2026-01-01', '1:2': '2026-01-08', '1:3': undefined, '2:1': '2026-03-09' };
-  const listed = Object.entries(dates).map(([id, released]) => {
+  const dates = { '1:1': '2026-01-01', '1:2': '2026-01-08', '2:2': '2026-03-09' };
+  const listed = ['1:0', '1:1', '1:2', '1:3', '2:1', '2:2'].map((id) => {
     const [season, episode] = id.split(':').map(Number);
-    return { id, season, episode, released };
+    return { id, season, episode, released: dates[id as keyof typeof dates] };
   });
   respondWith(() => ({ ...series(), videos: listed }));
   const videos = await open().load('tt7');
   const watched = { imdbId: 'tt7', season: 1, episode: 2, progress: 100, watchedAt: '2026-03-01T00:00:00Z' };
   const { nextEpisode } = buildEpisodeAvailabilitySummary('tt7', videos, [watched]);
-  expect([nextEpisode?.season, nextEpisode?.episode, airedEpisodeCount(videos)]).toEqual([2, 1, 3]);
+  expect([nextEpisode?.season, nextEpisode?.episode, airedEpisodeCount(videos)]).toEqual([2, 1, 4]);
 });
 
 test.each([

@@ -55,8 +55,8 @@ const isDated = ({ released }: EpisodeDate): boolean => parseTime(released) !== 
  * Numbers the episodes as in the history: by IMDb, even if the add-on shows other numbers. Omits those of other IMDb
  * series, which have a history of their own.
  *
- * An undated episode between two dated ones of its season gets the later date. Other undated episodes may never have been
- * made, so they don't count as released, unless no episode has a date.
+ * An undated episode gets the next date of its season. Without one, it may never have been made, so it doesn't count as
+ * released, unless no episode has a date. The same goes for an episode 0.
  */
 function episodeDates(imdbId: string, videos: readonly AddonVideo[]): EpisodeDate[] {
   const dates = videos.flatMap((video): EpisodeDate[] => {
@@ -69,10 +69,8 @@ function episodeDates(imdbId: string, videos: readonly AddonVideo[]): EpisodeDat
   if (!dates.some(isDated)) return dates.map((date) => ({ ...date, released: LONG_AGO }));
   const ordered = dates.filter(hasSeasonAndEpisode).sort(bySeasonAndEpisode);
   for (const [at, date] of ordered.entries()) {
-    const previous = ordered[at - 1];
-    if (isDated(date) || !previous || !isDated(previous) || previous.season !== date.season) continue;
     const next = ordered.slice(at).find(isDated);
-    if (next?.season === date.season) date.released = next.released;
+    if (next?.season === date.season && date.episode > 0) date.released = next.released;
   }
   return dates;
 }

@@ -137,7 +137,7 @@ export function airedEpisodeCount(videos: readonly AddonVideo[], now = new Date(
 export const seriesEndedFromStatus = (status: unknown): boolean | null =>
   typeof status === 'string' && status.trim() ? hasSeriesEnded(status) : null;
 
-/** The number of watched episodes by `imdbId`, without those that `airedEpisodeCount` omits. */
+/** The number of watched episodes by `imdbId`, without specials and those such as 2.5. */
 export function finishedEpisodeCounts(keys: Iterable<WatchedKey>): Map<string, number> {
   const counts = new Map<string, number>();
   for (const key of new Set(keys)) {
