@@ -1,7 +1,7 @@
 import { useEffect, useInsertionEffect, useState } from 'react';
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import { type ImageLoadEvent, RemoteImage, type RemoteImageProps } from '#/platform/pictures/RemoteImage';
-import { fadeIn } from '#/ui/motion/fadeAndSpin';
+import { animation } from '#/platform/views/animations';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { ART_LOAD_TIMEOUT_MS, ArtController } from './ArtController';
@@ -70,7 +70,7 @@ export function NimboImage({
       artEnv,
       () => {
         const { uri: address, failed } = made.snapshot();
-        // A URL has failed, and the next one may take long, so the label appears at once.
+        // A URL has failed, and the next one may take long.
         setShown((last) => ({ ...last, address, failed, label: 'seen' }));
       },
       loadTimeoutMs,
@@ -113,7 +113,7 @@ export function NimboImage({
           aria-hidden
           numberOfLines={3}
           allowFontScaling={false}
-          style={[styles.label, appearing, themedSheet.label]}
+          style={[styles.label, !failed && appearing, themedSheet.label]}
         >
           {text}
         </Text>
@@ -123,8 +123,8 @@ export function NimboImage({
   );
 }
 
-/** Slow, so that the label is hardly visible if the next URL loads at once. */
-const appearing = fadeIn(motion.durations.slow, motion.easeIn);
+/** Keeps the label invisible for a second, in which the next URL usually loads. */
+const appearing = animation({ from: { opacity: 0 }, '70%': { opacity: 0 } }, { duration: 1400, curve: motion.ease });
 
 const styles = StyleSheet.create({
   tile: { alignItems: 'center', justifyContent: 'center', padding: 10, overflow: 'hidden' },
