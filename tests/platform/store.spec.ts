@@ -48,9 +48,11 @@ test('data written just before a page closes is saved', async ({ context }) => {
   expect(found).toEqual({ keys: ['flag', 'large', 'shrinks'], isWhole: true, shrinks: '', flag: true });
 });
 
-for (const [reason, result] of [
-  ['UnknownError', 'The browser can’t open Kinzo’s saved data.'],
-  ['SecurityError', 'This browser doesn’t let Kinzo save anything'],
+for (const [reason, waits, result] of [
+  ['UnknownError', true, 'The browser can’t open Kinzo’s saved data.'],
+  ['AbortError', true, 'The browser can’t open Kinzo’s saved data.'],
+  ['SecurityError', false, 'This browser doesn’t let Kinzo save anything'],
+  ['InvalidStateError', false, 'This browser doesn’t let Kinzo save anything'],
 ] as const) {
   test(`Kinzo starts without its data after ${reason}, and says why`, async ({ page }) => {
     await page.addInitScript((name) => {
@@ -60,9 +62,9 @@ for (const [reason, result] of [
     }, reason);
     await page.clock.install();
     await page.goto('/');
-    if (reason === 'UnknownError') {
+    if (waits) {
       await expect(page.getByText('Kinzo is waiting for its saved data.')).toBeVisible();
-      await page.clock.fastForward(30_000);
+      await page.clock.fastForward(15_000);
     }
     await expect(page.getByRole('status').filter({ hasText: result })).toBeVisible();
     await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
@@ -228,21 +230,25 @@ test("data that the user clears in the browser isn't restored by the next write"
   await expect.poll(async () => (await keys())?.includes('list')).toBe(false);
 });
 
-test('an unreadable database is set aside, and the new one is kept', async ({ context }) => {
+test('a database that stays unreadable is set aside, and the new one is kept', async ({ context }) => {
   const before = await openDevicePage(context);
   await before.evaluate(() => device.keyValueStore.set('list', 'unreadable'));
   await before.close();
   await context.addInitScript(() => {
+    const damaged = new DOMException('Damaged', 'UnknownError');
     const { getAll } = IDBObjectStore.prototype;
     IDBObjectStore.prototype.getAll = function (...args) {
-      if (this.transaction.db.name === 'kinzo-store-1') throw new DOMException('Damaged', 'UnknownError');
+      if (this.transaction.db.name === 'kinzo-store-1') throw damaged;
       return getAll.apply(this, args);
     };
+    // As in Firefox.
+    IDBFactory.prototype.databases = () => Promise.reject(damaged);
   });
   const page = await context.newPage();
-  const warning = page.waitForEvent('console', (message) => message.text().includes("can't be read: Damaged"));
+  await page.clock.install();
   await page.goto('/dev.html?page=device');
-  await warning;
+  await expect(page.getByText('Kinzo is waiting for its saved data.')).toBeVisible();
+  await page.clock.fastForward(15_000);
   await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
   expect(await read(page, 'list')).toBeUndefined();
   await page.evaluate(() => device.keyValueStore.set('list', 'new'));
@@ -253,21 +259,24 @@ test('an unreadable database is set aside, and the new one is kept', async ({ co
 
 test('data that another program has locked at the start is not replaced by a new database', async ({ context }) => {
   const before = await openDevicePage(context);
-  await before.evaluate(() => device.keyValueStore.set('list', 'kept'));
+  await before.evaluate(() => {
+    device.keyValueStore.set('list', 'kept');
+    // As earlier versions left it, without the database's number.
+    localStorage.clear();
+  });
   await before.close();
   await context.addInitScript(() => {
-    let refusals = 5;
-    for (const name of ['databases', 'open', 'deleteDatabase'] as const) {
-      const allowed: (...args: never[]) => unknown = IDBFactory.prototype[name];
-      Object.assign(IDBFactory.prototype, {
-        [name](...args: never[]) {
-          if (refusals-- <= 0) return allowed.apply(this, args);
-          const locked = new DOMException('Locked', 'UnknownError');
-          if (name === 'databases') return Promise.reject(locked);
-          throw locked;
-        },
-      });
-    }
+    const locked = new DOMException('Locked', 'UnknownError');
+    const { databases, open } = IDBFactory.prototype;
+    const refusals = { databases: 2, open: 2 };
+    // In Firefox, one locked database also prevents listing the others, but not opening them.
+    IDBFactory.prototype.databases = function () {
+      return refusals.databases-- > 0 ? Promise.reject(locked) : databases.call(this);
+    };
+    IDBFactory.prototype.open = function (...args) {
+      if (args[0] === 'kinzo-store-1' && refusals.open-- > 0) throw locked;
+      return open.apply(this, args);
+    };
   });
   const page = await openDevicePage(context);
   expect(await read(page, 'list')).toBe('kept');

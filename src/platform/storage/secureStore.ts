@@ -1,6 +1,6 @@
 import { deleteDB, type IDBPDatabase, openDB } from 'idb';
 import { isDiskFull, retryUntilSaved } from './fullDisk';
-import { checkStorage } from './storeDatabase';
+import { assertCanOpenDatabases } from './storeDatabase';
 
 const DATABASE = 'kinzo-secrets';
 /** A database that can't be read for this long is damaged. Until then, another program may have locked it. */
@@ -111,7 +111,7 @@ function createBrowserSecureStore(): SecureStore {
   async function replaceDamaged(name: string, error: unknown): Promise<null> {
     if (isDiskFull(error)) throw error;
     // While no database can be opened, the fault isn't in this one.
-    await checkStorage();
+    await assertCanOpenDatabases();
     const since = unreadableSince.get(name) ?? performance.now();
     unreadableSince.set(name, since);
     if (performance.now() - since < DAMAGED_AFTER_MS) throw error;

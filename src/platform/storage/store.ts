@@ -8,7 +8,7 @@ import { acquireTabLock, showNotice } from './tabLock';
 
 const RETRY_MS = 1000;
 const NOTICE_DELAY_MS = 3000;
-const UNREADABLE_TIMEOUT_MS = 30_000;
+const UNREADABLE_TIMEOUT_MS = 15_000;
 
 /**
  * Key-value store for strings and booleans, with synchronous reads and writes in memory. In the browser, `openStore`
@@ -75,9 +75,9 @@ export async function openStore(): Promise<void> {
   } catch (error) {
     console.error('[store] nothing can be saved:', error instanceof Error ? error.message : 'unknown');
     showSystemToast(
-      isUnreadable(error)
-        ? 'The browser can’t open Kinzo’s saved data. Until it can, Kinzo starts empty.'
-        : 'This browser doesn’t let Kinzo save anything, so it starts empty every time.',
+      isStorageBlocked(error)
+        ? 'This browser doesn’t let Kinzo save anything, so it starts empty every time.'
+        : 'The browser can’t open Kinzo’s saved data. Until it can, Kinzo starts empty.',
     );
   }
 }
@@ -90,12 +90,16 @@ export function requestPersistentStorage(): void {
   navigator.storage?.persist().catch(() => {});
 }
 
-/** `UnknownError` means that another program has locked the files, or that the user's disk quota is used up. */
-const isUnreadable = (error: unknown): boolean => error instanceof DOMException && error.name === 'UnknownError';
+/**
+ * Whether the browser's settings forbid storage. Firefox may throw `InvalidStateError` in private windows. After other
+ * errors a retry may help: the files are locked or damaged, a newer browser wrote them, or the disk quota is used up.
+ */
+const isStorageBlocked = (error: unknown): boolean =>
+  !(error instanceof DOMException) || ['SecurityError', 'InvalidStateError'].includes(error.name);
 
 /**
- * Waits while the disk is full, and for up to half a minute while the browser can't open any database. Starting without
- * the data would sign the user out.
+ * Waits while the disk is full, and for some seconds while the data can't be read. Starting without the data would sign
+ * the user out.
  */
 async function openWhenReadable(onClosed: () => void): Promise<StoreDatabase> {
   const startedAt = performance.now();
@@ -111,12 +115,12 @@ async function openWhenReadable(onClosed: () => void): Promise<StoreDatabase> {
   }, NOTICE_DELAY_MS);
   try {
     for (;;) {
+      const isLastTry = performance.now() - startedAt >= UNREADABLE_TIMEOUT_MS;
       try {
-        return await openStoreDatabase(onClosed);
+        return await openStoreDatabase(onClosed, isLastTry);
       } catch (error) {
         failure = error;
-        const canWait = isUnreadable(error) && performance.now() - startedAt < UNREADABLE_TIMEOUT_MS;
-        if (!canWait && !isDiskFull(error)) throw error;
+        if (!isDiskFull(error) && (isLastTry || isStorageBlocked(error))) throw error;
       }
       await waitForRetry(RETRY_MS);
     }

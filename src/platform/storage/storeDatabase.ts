@@ -1,5 +1,6 @@
 import { deleteDB, type IDBPDatabase, openDB, unwrap } from 'idb';
-import { isDiskFull, waitForRetry } from './fullDisk';
+import { latestNumber, storeNumber } from './databaseNumbers';
+import { isDiskFull } from './fullDisk';
 
 export type StoredValue = string | boolean;
 
@@ -10,6 +11,7 @@ export type StoredValue = string | boolean;
  */
 const PART_LENGTH = 30_000;
 const TABLE = 'values';
+const NAME = 'kinzo-store';
 
 type ReadValue = (key: string) => StoredValue | undefined;
 
@@ -34,50 +36,36 @@ export interface StoreDatabase {
 }
 
 /**
- * Opens the latest database, or creates a new one if it can't be read. The unreadable one is kept, and later starts
- * ignore it. Rejects if the disk is full, or if the browser can open no database at all.
+ * Opens the latest database. If that fails and `mayReplace` is set, creates a new one, unless the browser can open none
+ * at all. The unreadable one is kept, and later starts ignore it. Rejects on a full disk.
  */
-export async function openStoreDatabase(onClosed: () => void): Promise<StoreDatabase> {
-  const databases = await listDatabases();
-  const numbers = databases.map(({ name }) => Number(/^kinzo-store-(\d+)$/.exec(name ?? '')?.[1] ?? 1));
-  const latest = Math.max(1, ...numbers);
-  let failure: unknown;
-  // The latest database gets a second try, in case the failure was temporary.
-  for (const number of [latest, latest, latest + 1]) {
-    const open = () => openDatabase(`kinzo-store-${number}`, onClosed);
-    let opened: Awaited<ReturnType<typeof open>> | undefined;
-    try {
-      opened = await open();
-      return {
-        values: await readAll(opened.database),
-        connection: connectionOf(opened),
-        reconnect: async () => connectionOf(await open()),
-      };
-    } catch (error) {
-      opened?.database.close();
-      if (isDiskFull(error)) throw error;
-      // Only the first start after the damage waits, since the next one finds the new database in the list.
-      if (!failure && databases.length > 0) await waitForRetry();
-      failure = error;
-      console.error(`[store] database ${number} can't be read:`, error instanceof Error ? error.message : 'unknown');
-    }
+export async function openStoreDatabase(onClosed: () => void, mayReplace: boolean): Promise<StoreDatabase> {
+  if (mayReplace) await assertCanOpenDatabases();
+  const latest = await latestNumber(NAME, mayReplace);
+  try {
+    return await openNumbered(latest, onClosed);
+  } catch (error) {
+    if (!mayReplace || isDiskFull(error)) throw error;
+    console.error(`[store] database ${latest} can't be read:`, error instanceof Error ? error.message : 'unknown');
+    return openNumbered(latest + 1, onClosed);
   }
-  throw failure;
 }
 
-/** Rejects if no database can be opened. None has this name, so nothing is deleted. */
-export const checkStorage = () => deleteDB('kinzo-none');
+/** Rejects if the browser can open no database at all. None has this name, so nothing is deleted. */
+export const assertCanOpenDatabases = () => deleteDB('kinzo-none');
 
-/**
- * Returns an empty list if Firefox rejects because a database is damaged. Rejects if none can be opened, for example
- * because another program has locked the files: without the list, the latest one could be overlooked or replaced.
- */
-const listDatabases = () =>
-  indexedDB.databases().catch(async (error): Promise<IDBDatabaseInfo[]> => {
-    if (isDiskFull(error)) throw error;
-    await checkStorage();
-    return indexedDB.databases().catch(() => []);
-  });
+async function openNumbered(number: number, onClosed: () => void): Promise<StoreDatabase> {
+  const open = () => openDatabase(`${NAME}-${number}`, onClosed);
+  const opened = await open();
+  try {
+    const values = await readAll(opened.database);
+    storeNumber(NAME, number);
+    return { values, connection: connectionOf(opened), reconnect: async () => connectionOf(await open()) };
+  } catch (error) {
+    opened.database.close();
+    throw error;
+  }
+}
 
 async function openDatabase(name: string, onClosed: () => void) {
   let isNew = false;
