@@ -355,30 +355,47 @@ test('a secret survives a reload and is never stored unencrypted', async ({ cont
   expect(await page.evaluate(() => device.secureStore.get('token'))).toBeNull();
 });
 
-test('secrets that stay unreadable are given up after a minute, and new ones are kept', async ({ page }) => {
+test('an unreadable secret counts as missing after a minute, but nothing is deleted', async ({ page }) => {
   await page.addInitScript(() => {
-    const { deleteDatabase } = IDBFactory.prototype;
-    IDBFactory.prototype.deleteDatabase = function (name) {
-      if (name === 'kinzo-secrets') localStorage.setItem('repaired', 'yes');
-      return deleteDatabase.call(this, name);
+    const { get, put } = IDBObjectStore.prototype;
+    const check = (table: IDBObjectStore, key: unknown) => {
+      if (table.transaction.db.name === 'kinzo-secrets' && key === 'token' && sessionStorage.getItem('unreadable')) {
+        throw new DOMException('', 'UnknownError');
+      }
     };
-    const { get } = IDBObjectStore.prototype;
     IDBObjectStore.prototype.get = function (key) {
-      if (this.name === 'secrets' && !localStorage.getItem('repaired')) throw new DOMException('', 'UnknownError');
+      check(this, key);
       return get.call(this, key);
+    };
+    IDBObjectStore.prototype.put = function (value, key) {
+      check(this, key);
+      return put.call(this, value, key);
     };
   });
   await page.clock.install();
-  await page.goto('/dev.html?page=device');
-  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
-  const token = () => page.evaluate(() => device.secureStore.get('token').catch((error) => error.name));
-  expect(await token()).toBe('UnknownError');
-  await page.clock.fastForward(30_000);
-  expect(await token()).toBe('UnknownError');
-  await page.clock.fastForward(30_000);
-  expect(await token()).toBeNull();
-  await page.evaluate(() => device.secureStore.set('token', 'new'));
-  await page.reload();
-  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
-  expect(await token()).toBe('new');
+  const start = async () => {
+    await page.goto('/dev.html?page=device');
+    await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
+  };
+  const secret = (name: string) =>
+    page.evaluate((key) => device.secureStore.get(key).catch((error) => error.name), name);
+  await start();
+  await page.evaluate(async () => {
+    await device.secureStore.set('server', 'kept');
+    await device.secureStore.set('token', 'old');
+    sessionStorage.setItem('unreadable', 'yes');
+  });
+  await start();
+  expect(await secret('token')).toBe('UnknownError');
+  await page.clock.fastForward(60_000);
+  expect(await secret('token')).toBeNull();
+  await page.evaluate(() => sessionStorage.removeItem('unreadable'));
+  await start();
+  expect(await secret('token')).toBe('old');
+  await page.evaluate(() => {
+    sessionStorage.setItem('unreadable', 'yes');
+    return device.secureStore.set('token', 'new');
+  });
+  await start();
+  expect([await secret('token'), await secret('server')]).toEqual(['new', 'kept']);
 });

@@ -1,15 +1,16 @@
-import { deleteDB, type IDBPDatabase, openDB } from 'idb';
+import { type IDBPDatabase, openDB } from 'idb';
+import { latestNumber, storeNumber } from './databaseNumbers';
 import { isDiskFull, retryUntilSaved } from './fullDisk';
 import { assertCanOpenDatabases } from './storeDatabase';
 
-const DATABASE = 'kinzo-secrets';
-/** A database that can't be read for this long is damaged. Until then, another program may have locked it. */
-const DAMAGED_AFTER_MS = 60_000;
+const NAME = 'kinzo-secrets';
+/** Another program that has locked the database usually releases it sooner. */
+const UNREADABLE_TIMEOUT_MS = 60_000;
 
 /**
- * Stores small secrets, encrypted. On a full disk, a new secret stays in memory until it can be written. If the browser
- * allows no storage, it stays in memory until the page closes. All other failures reject, but a database that can't be
- * read for a minute is replaced, and its secrets then count as missing.
+ * Stores small secrets, encrypted. A secret that can't be written yet stays in memory until it can. Reads reject while
+ * the database is unreadable. After a minute the secret counts as missing, so that the user can sign in again, but
+ * stays stored.
  */
 export interface SecureStore {
   get(key: string): Promise<string | null>;
@@ -39,15 +40,13 @@ interface Safe {
   key: CryptoKey;
 }
 
-async function openSafe(onLost: () => void): Promise<Safe> {
-  const database = await openDB(DATABASE, 1, {
+async function openSafe(number: number, onLost: () => void): Promise<Safe> {
+  const database = await openDB(number === 1 ? NAME : `${NAME}-${number}`, 1, {
     upgrade(made) {
       made.createObjectStore('keys');
       made.createObjectStore('secrets');
     },
     terminated: onLost,
-    // Otherwise the open connection would block `deleteDB`.
-    blocking: (_current, _next, event) => (event.target as IDBDatabase).close(),
   });
   const stored: CryptoKey | undefined = await database.get('keys', 'own');
   if (stored) return { database, key: stored };
@@ -70,8 +69,12 @@ async function seal(name: string, value: string, key: CryptoKey): Promise<Sealed
   return { iv, text: await crypto.subtle.encrypt(cipher(name, iv), key, new TextEncoder().encode(value)) };
 }
 
+/**
+ * If the latest database can't be written, a new one is created. Each secret is read from the latest database that has
+ * it, where null stands for a removed one.
+ */
 function createBrowserSecureStore(): SecureStore {
-  let opening: Promise<Safe> | null = null;
+  const safes = new Map<number, Promise<Safe>>();
   let last: Promise<unknown> = Promise.resolve();
   /**
    * Cache of everything read or written, since on a full disk reads fail too. null means that there is no such secret.
@@ -82,55 +85,80 @@ function createBrowserSecureStore(): SecureStore {
   /** When each secret that can't be read was first tried. */
   const unreadableSince = new Map<string, number>();
   let retry: Promise<void> | null = null;
+  /** Number of the latest database. */
+  let latest: number | undefined;
 
-  /**
-   * Runs tasks one after the other, so that the last of two quick writes wins. If a task fails, `recover` may return a
-   * result in its place.
-   */
-  function enqueue<Result>(
-    task: (safe: Safe) => Promise<Result>,
-    recover?: (error: unknown) => Promise<Result>,
-  ): Promise<Result> {
-    const attempt = async () => {
-      opening ??= openSafe(() => (opening = null));
-      return task(await opening);
-    };
-    const result = last
-      .then(attempt)
-      .catch(() => {
-        // Retries on a new connection, since the browser may have closed the old one after a failed write.
-        opening = null;
-        return attempt();
-      })
-      .catch(recover);
-    last = result.catch(() => (opening = null));
+  /** Runs tasks one after the other, so that the last of two quick writes wins. */
+  function enqueue<Result>(task: () => Promise<Result>): Promise<Result> {
+    const result = last.then(task);
+    last = result.catch(() => {});
     return result;
   }
 
-  /** Deletes a damaged database, and returns null since its secrets are lost. Throws `error` if it may be intact. */
-  async function replaceDamaged(name: string, error: unknown): Promise<null> {
+  async function withSafe<Result>(number: number, task: (safe: Safe) => Promise<Result>): Promise<Result> {
+    const attempt = async () => {
+      const safe = safes.get(number) ?? openSafe(number, () => safes.delete(number));
+      safes.set(number, safe);
+      try {
+        return await task(await safe);
+      } catch (error) {
+        safes.delete(number);
+        throw error;
+      }
+    };
+    // Retries on a new connection, since the browser may have closed the old one after a failed write.
+    return attempt().catch(attempt);
+  }
+
+  async function read(name: string): Promise<string | null> {
+    latest ??= await latestNumber(NAME, true);
+    for (let number = latest; number > 0; number--) {
+      const stored = await withSafe(number, async ({ database, key }) => {
+        const sealed: Sealed | null | undefined = await database.get('secrets', name);
+        if (!sealed) return sealed;
+        // If the key no longer fits, the secret is lost for good, so it counts as missing.
+        const text = await crypto.subtle.decrypt(cipher(name, sealed.iv), key, sealed.text).catch(() => null);
+        return text && new TextDecoder().decode(text);
+      });
+      if (stored !== undefined) return stored;
+    }
+    return null;
+  }
+
+  /** Returns null if the secret has been unreadable for a minute. Until then, throws `error`. */
+  async function giveUp(name: string, error: unknown): Promise<null> {
     if (isDiskFull(error)) throw error;
     // While no database can be opened, the fault isn't in this one.
     await assertCanOpenDatabases();
     const since = unreadableSince.get(name) ?? performance.now();
     unreadableSince.set(name, since);
-    if (performance.now() - since < DAMAGED_AFTER_MS) throw error;
-    console.error('[store] the secrets are lost:', error instanceof Error ? error.message : 'unknown');
-    await deleteDB(DATABASE).catch(() => {});
+    if (performance.now() - since < UNREADABLE_TIMEOUT_MS) throw error;
+    console.error("[store] a secret can't be read:", error instanceof Error ? error.message : 'unknown');
     return null;
   }
 
-  const canStore = () => enqueue(async () => true).catch(() => false);
-
-  async function save(name: string): Promise<void> {
-    const value = values.get(name);
-    if (value === undefined || !unsaved.has(name)) return;
-    await enqueue(async ({ database, key }) => {
+  const write = (number: number, name: string, value: string | null) =>
+    withSafe(number, async ({ database, key }) => {
       const sealed = value === null ? null : await seal(name, value, key);
       // By default the write may reach the disk half a minute later. A power cut would then restore an old token, which
       // ends the session.
       const { store, done } = database.transaction('secrets', 'readwrite', { durability: 'strict' });
-      await Promise.all([sealed ? store.put(sealed, name) : store.delete(name), done]);
+      await Promise.all([store.put(sealed, name), done]);
+    });
+
+  async function save(name: string): Promise<void> {
+    const value = values.get(name);
+    if (value === undefined || !unsaved.has(name)) return;
+    await enqueue(async () => {
+      latest ??= await latestNumber(NAME, true);
+      try {
+        await write(latest, name, value);
+      } catch (error) {
+        if (isDiskFull(error)) throw error;
+        await write(latest + 1, name, value);
+        latest += 1;
+        storeNumber(NAME, latest);
+      }
     });
     if (values.get(name) === value) unsaved.delete(name);
   }
@@ -138,41 +166,22 @@ function createBrowserSecureStore(): SecureStore {
   async function set(name: string, value: string | null): Promise<void> {
     values.set(name, value);
     unsaved.add(name);
-    try {
-      await save(name);
-    } catch (error) {
-      if (isDiskFull(error)) {
-        retry ??= retryUntilSaved(async () => {
-          for (const waiting of [...unsaved.keys()]) await save(waiting);
-        }).finally(() => (retry = null));
-      } else if (await canStore()) {
-        if (values.get(name) === value) {
-          values.delete(name);
-          unsaved.delete(name);
-        }
-        throw error;
-      }
-    }
+    await save(name).catch(() => {
+      retry ??= retryUntilSaved(async () => {
+        for (const waiting of [...unsaved.keys()]) await save(waiting);
+      }).finally(() => (retry = null));
+    });
   }
 
   return {
     async get(name) {
       const held = values.get(name);
       if (held !== undefined) return held;
-      const read = await enqueue(
-        async ({ database, key }) => {
-          const sealed: Sealed | undefined = await database.get('secrets', name);
-          // If the key no longer fits, the secret is lost for good, so it counts as missing.
-          const text =
-            sealed && (await crypto.subtle.decrypt(cipher(name, sealed.iv), key, sealed.text).catch(() => null));
-          return text ? new TextDecoder().decode(text) : null;
-        },
-        (error) => replaceDamaged(name, error),
-      );
+      const stored = await enqueue(() => read(name)).catch((error) => giveUp(name, error));
       unreadableSince.delete(name);
       // The secret may have been written during the read.
-      if (!values.has(name)) values.set(name, read);
-      return read;
+      if (!values.has(name)) values.set(name, stored);
+      return stored;
     },
     set,
     remove: (name) => set(name, null),
