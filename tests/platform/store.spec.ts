@@ -282,6 +282,29 @@ test('data that another program has locked at the start is not replaced by a new
   expect(await read(page, 'list')).toBe('kept');
 });
 
+test("a session that began without the saved data doesn't replace the stored one", async ({ context }) => {
+  const before = await openDevicePage(context);
+  await before.evaluate(() => device.secureStore.set('token', 'of the stored user'));
+  await before.close();
+  const page = await context.newPage();
+  await page.addInitScript(() => {
+    const { open } = IDBFactory.prototype;
+    IDBFactory.prototype.open = function (...args) {
+      if (args[0].startsWith('kinzo-store')) throw new DOMException('Locked', 'UnknownError');
+      return open.apply(this, args);
+    };
+  });
+  await page.clock.install();
+  await page.goto('/dev.html?page=device');
+  await expect(page.getByText('Kinzo is waiting for its saved data.')).toBeVisible();
+  await page.clock.fastForward(15_000);
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
+  await page.evaluate(() => device.secureStore.set('token', 'of another user'));
+  await page.close();
+  const next = await openDevicePage(context);
+  expect(await next.evaluate(() => device.secureStore.get('token'))).toBe('of the stored user');
+});
+
 test('the app starts after its files on the disk were damaged', async ({ playwright, launchOptions, baseURL }) => {
   const folder = await mkdtemp(join(tmpdir(), 'kinzo-browser-'));
   const start = async () => {

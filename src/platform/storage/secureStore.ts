@@ -191,5 +191,10 @@ function createBrowserSecureStore(): SecureStore {
   };
 }
 
-export const secureStore: SecureStore =
+export let secureStore: SecureStore =
   typeof indexedDB === 'undefined' ? createMemorySecureStore() : createBrowserSecureStore();
+
+/** Leaves the stored secrets as they are in this run. Must be called before the app's first module is imported. */
+export function keepSecretsInMemory(): void {
+  secureStore = createMemorySecureStore();
+}

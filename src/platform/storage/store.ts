@@ -3,6 +3,7 @@ import { createListeners, type Unsubscribe } from '#/platform/subscription';
 import { showSystemToast } from '#/platform/toast';
 import { isDiskFull, untilAllSaved, waitForRetry } from './fullDisk';
 import { persistChanges } from './persistChanges';
+import { keepSecretsInMemory } from './secureStore';
 import { openStoreDatabase, type StoreDatabase, type StoredValue } from './storeDatabase';
 import { acquireTabLock, showNotice } from './tabLock';
 
@@ -74,6 +75,8 @@ export async function openStore(): Promise<void> {
     keyValueStore.onChange(saving.change);
   } catch (error) {
     console.error('[store] nothing can be saved:', error instanceof Error ? error.message : 'unknown');
+    // The stored secrets belong to the data that couldn't be opened, and perhaps to another user than this run's.
+    keepSecretsInMemory();
     showSystemToast(
       isStorageBlocked(error)
         ? 'This browser doesn’t let Kinzo save anything, so it starts empty every time.'
