@@ -143,8 +143,8 @@ export function createParties(clock: TimerClock, users: UserDirectory) {
     if (member.isHost) room.admission.admit(targetUserId);
     // Apps ignore further invites to a room while they show the first, so an invite that names the previous film is
     // withdrawn.
-    const named = room.invited.get(targetUserId);
-    if (named && !room.film.isCurrent(named)) withdrawInvite(room, targetUserId);
+    const invitedTo = room.invited.get(targetUserId);
+    if (invitedTo && !room.film.isCurrent(invitedTo)) withdrawInvite(room, targetUserId);
     room.invited.set(targetUserId, room.film.media());
     room.uninvited.delete(targetUserId);
     presence.to(targetUserId)('friend:invite_received', inviteFrom({ room, member }));

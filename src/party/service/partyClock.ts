@@ -9,7 +9,10 @@ const BURST_SPACING_MS = 250;
  * page may read all responses of one burst late.
  */
 const KEPT_SAMPLES = 3 * CLOCK_SAMPLES;
-/** Short, since a host that has slept sends positions with a wrong time until this check, which moves the guests. */
+/**
+ * How often to check whether the device has slept. Until then, the host's positions have a wrong time, which moves the
+ * guests.
+ */
 const SLEEP_CHECK_MS = 250;
 const MIN_SLEEP_MS = 1000;
 

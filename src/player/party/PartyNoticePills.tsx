@@ -6,6 +6,7 @@ import { t } from '#/i18n/messages';
 import { useWatchParty } from '#/party/WatchPartyProvider';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { runtimeMatch } from '#/sources/partySource';
+import { isVideoCovered } from '../loading/LoadingCover';
 import { NoticePill } from '../notices/NoticePill';
 import type { Playback } from '../playback';
 import { holdNoticeText, lostConnectionText, runtimeNoticeText } from './partyNotices';
@@ -50,6 +51,7 @@ export function PartyNoticePills({
   const connectionLost = useWatchParty((party) => party.connectionLost);
   const isNewlyLost = useIsFresh(lostConnection, SYSTEM_NOTICE_MS);
   const paused = useEngineState(playback, (state) => state.paused);
+  const isCovered = useEngineState(playback, isVideoCovered);
 
   const system = useWatchParty((party) => party.chatMessages.findLast(({ kind }) => kind === 'system'));
   const showsSystem = useIsFresh(system?.id ?? null, SYSTEM_NOTICE_MS, system?.id);
@@ -65,7 +67,8 @@ export function PartyNoticePills({
   const status = [
     // The film continues without the host, so that notice is brief, unless the film is paused.
     (connectionLost || isNewlyLost) && lostConnection,
-    holdNoticeText(stalledUserIds, participants, myUserId),
+    // The loading cover already shows that this device is loading.
+    !isCovered && holdNoticeText(stalledUserIds, participants, myUserId),
     correcting && t('Catching up…'),
     paused && lostConnection,
   ].find(Boolean);

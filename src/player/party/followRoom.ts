@@ -112,8 +112,11 @@ export function followRoom(core: SyncCore): Unsubscribe {
     service.on('SYNC', onHostSync),
     service.on('STALL_STATE', onStallState),
     service.on('START_AT', holdEnd.cancel),
-    // An offline player isn't told when the room stops waiting, so it plays on.
-    service.on('CONNECTION_STATE', ({ lost }) => lost && onStallState({ userIds: [], timedOut: false })),
+    // Offline, a host isn't told when the room stops waiting, and would stand still while the guests play on. A guest
+    // who played on would be ahead of the others.
+    service.on('CONNECTION_STATE', ({ lost }) => {
+      if (lost && party.getState().isHost) onStallState({ userIds: [], timedOut: false });
+    }),
     core.onChange(seed),
   ];
   seed();

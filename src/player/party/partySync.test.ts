@@ -221,6 +221,16 @@ test('a host who loses the connection while the room waits for a guest plays on,
   expect(a.film.position).toBeGreaterThan(position + 7);
 });
 
+test('a guest who is offline for some seconds while the room waits for the host keeps waiting', async () => {
+  const { pass, guest, a, b } = await watching();
+  a.film.starved = true;
+  await pass(4000);
+  const { position } = b.film;
+  guest.setNetwork(false);
+  await pass(5000);
+  expect([b.isPaused(), b.film.position]).toEqual([true, position]);
+});
+
 test('a stalled guest who changes networks holds up the room only until the film has loaded', async () => {
   const { pass, guest, a, b } = await watching();
   b.film.starved = true;
