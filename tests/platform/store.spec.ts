@@ -378,6 +378,18 @@ test('a secret survives a reload and is never stored unencrypted', async ({ cont
   expect(await page.evaluate(() => device.secureStore.get('token'))).toBeNull();
 });
 
+test("a browser that can't store keys keeps secrets in memory, and opens further tabs", async ({ context }) => {
+  await context.addInitScript(() => {
+    IDBObjectStore.prototype.add = () => {
+      throw new DOMException('', 'DataCloneError');
+    };
+  });
+  const page = await openDevicePage(context);
+  await page.evaluate(() => device.secureStore.set('token', 'open-sesame'));
+  expect(await page.evaluate(() => device.secureStore.get('token'))).toBe('open-sesame');
+  await openDevicePage(context);
+});
+
 test('an unreadable secret counts as missing after a minute, but nothing is deleted', async ({ page }) => {
   await page.addInitScript(() => {
     const { get, put } = IDBObjectStore.prototype;

@@ -8,6 +8,14 @@ const waits = new Set<Promise<void>>();
 export const isDiskFull = (failure: unknown): boolean =>
   failure instanceof DOMException && failure.name === 'QuotaExceededError';
 
+/**
+ * Whether the browser refuses to store the data, as its settings may demand. In private windows, Firefox may throw
+ * `InvalidStateError`, and some browsers can't store keys. After other errors a retry may help: the files are locked or
+ * damaged, a newer browser wrote them, or the disk quota is used up.
+ */
+export const isStorageBlocked = (failure: unknown): boolean =>
+  !(failure instanceof DOMException) || ['SecurityError', 'InvalidStateError', 'DataCloneError'].includes(failure.name);
+
 export const waitForRetry = (ms = RETRY_MS) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Resolves when no store has unsaved changes. */

@@ -1,6 +1,6 @@
 import { type IDBPDatabase, openDB } from 'idb';
 import { latestNumber, storeNumber } from './databaseNumbers';
-import { isDiskFull, retryUntilSaved } from './fullDisk';
+import { isDiskFull, isStorageBlocked, retryUntilSaved } from './fullDisk';
 import { assertCanOpenDatabases } from './storeDatabase';
 
 const NAME = 'kinzo-secrets';
@@ -8,7 +8,7 @@ const NAME = 'kinzo-secrets';
 const UNREADABLE_TIMEOUT_MS = 60_000;
 
 /**
- * Stores small secrets, encrypted. A secret that can't be written yet stays in memory until it can. Reads reject while
+ * Stores small secrets, encrypted. A secret that can't be written stays in memory, if possible until it can. Reads reject while
  * the database is unreadable. After a minute the secret counts as missing, so that the user can sign in again, but
  * stays stored.
  */
@@ -166,7 +166,8 @@ function createBrowserSecureStore(): SecureStore {
   async function set(name: string, value: string | null): Promise<void> {
     values.set(name, value);
     unsaved.add(name);
-    await save(name).catch(() => {
+    await save(name).catch((error) => {
+      if (isStorageBlocked(error)) return;
       retry ??= retryUntilSaved(async () => {
         for (const waiting of [...unsaved.keys()]) await save(waiting);
       }).finally(() => (retry = null));

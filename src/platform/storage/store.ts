@@ -1,7 +1,7 @@
 import { enterBackground } from '#/platform/device/appState';
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
 import { showSystemToast } from '#/platform/toast';
-import { isDiskFull, untilAllSaved, waitForRetry } from './fullDisk';
+import { isDiskFull, isStorageBlocked, untilAllSaved, waitForRetry } from './fullDisk';
 import { persistChanges } from './persistChanges';
 import { keepSecretsInMemory } from './secureStore';
 import { openStoreDatabase, type StoreDatabase, type StoredValue } from './storeDatabase';
@@ -92,13 +92,6 @@ export async function openStore(): Promise<void> {
 export function requestPersistentStorage(): void {
   navigator.storage?.persist().catch(() => {});
 }
-
-/**
- * Whether the browser's settings forbid storage. Firefox may throw `InvalidStateError` in private windows. After other
- * errors a retry may help: the files are locked or damaged, a newer browser wrote them, or the disk quota is used up.
- */
-const isStorageBlocked = (error: unknown): boolean =>
-  !(error instanceof DOMException) || ['SecurityError', 'InvalidStateError'].includes(error.name);
 
 /**
  * Waits while the disk is full, and for some seconds while the data can't be read. Starting without the data would sign
