@@ -7,10 +7,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findProgram } from '../server/findProgram.mjs';
 import { buildPage } from './build.mjs';
-import { requirePrograms, root } from './prepare.mjs';
+import { installPackages, requirePrograms, root } from './prepare.mjs';
 
 const isWindows = process.platform === 'win32';
 
+// One journey runs `npm start`, which would otherwise replace the packages while the others use them.
+await installPackages();
 await requirePrograms(['chromium', 'ffmpeg']);
 process.env.KINZO_DEV_PAGES = '1';
 const dist = mkdtempSync(join(tmpdir(), 'kinzo-page-'));
