@@ -2,7 +2,7 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { normalizeText, withoutTitleNames } from '#/addons/streams/releaseTokens';
 import { isNamed, normalizeReleaseName, releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
-import { onlyLanguageIn } from '../ranking/audioLanguageFit';
+import { audioLanguagesIn, isMultiLanguage } from '../ranking/audioLanguageFit';
 import { DEFAULT_RANK_CONTEXT } from '../ranking/rankFields';
 import {
   audioFitOf,
@@ -87,14 +87,16 @@ export function findSimilarRelease(
   const [name = '', ...lines] = text.split('\n');
   const played: AddonStream = { name, description: lines.join('\n') };
   const { resolution, cached } = rankFieldsForStream(played);
-  // After a foreign release, its language replaces the preferred one. If it has several, any may have been heard.
-  const language = isForeign(played, audioLanguage) ? onlyLanguageIn(text) : audioLanguage;
-  const statesLanguage = !!language && audioFitOf(played, language) === 'preferred';
+  // After a foreign release, its languages replace the preferred one. Any of them may have been heard.
+  const wasForeign = isForeign(played, audioLanguage);
+  const languages = wasForeign ? audioLanguagesIn(text) : [audioLanguage];
+  const heard = wasForeign && isMultiLanguage(text) ? undefined : languages[0];
+  const statesLanguage = !!heard && audioFitOf(played, heard) === 'preferred';
   const preferences: ((row: AddonStream) => boolean)[] = [
     (row) => !rankFieldsForStream(row).isJunk,
     (row) => 'mediaServer' in row || !isOverSizeLimit(row, maxFileSizeGb),
-    (row) => !isForeign(row, language),
-    (row) => !statesLanguage || audioFitOf(row, language) === 'preferred',
+    (row) => languages.some((language) => !isForeign(row, language)),
+    (row) => !statesLanguage || audioFitOf(row, heard) === 'preferred',
     (row) => rankFieldsForStream(row).resolution === resolution || resolution === 'unknown',
     (row) => !isFarLarger(streamSizeBytes(row), streamSizeBytes(played)),
     (row) => rankFieldsForStream(row).cached || !cached,

@@ -97,11 +97,14 @@ function detectAudioLanguages(text: string): Set<string> {
   return new Set(signs.flatMap((sign) => LANGUAGE_OF_SIGN.get(sign) ?? []));
 }
 
-/** The language of the audio if `release` names a single one. */
-export function onlyLanguageIn(release: string): string | undefined {
-  const [language, ...others] = detectAudioLanguages(release.replace(SUBTITLES, ' '));
-  return others.length === 0 && !MULTI.test(release) ? language : undefined;
-}
+/** The languages named in `release`, apart from those of its subtitles. */
+export const audioLanguagesIn = (release: string): string[] => [
+  ...detectAudioLanguages(release.replace(SUBTITLES, ' ')),
+];
+
+/** Whether `release` may have audio in several languages, of which it needn't name all. */
+export const isMultiLanguage = (release: string): boolean =>
+  MULTI.test(release) || audioLanguagesIn(release).length > 1;
 
 function preferredCode(preferred: string | undefined): string {
   const given = preferred?.trim().toLowerCase() || 'en';

@@ -325,6 +325,12 @@ describe('automatic picks', () => {
       'Attic',
     ],
     [
+      'no language that the file before lacked',
+      { params: { launch: { kind: 'best', previousRelease: 'Reel\n[Kite] Reed - 01 1080p Multi-Subs 🇯🇵' } } },
+      [row('Reel', { title: '[Wren] Reed - 02 1080p 🇷🇺' }), row('Attic', { title: '[Wren] Reed - 02 720p 🇯🇵' })],
+      'Attic',
+    ],
+    [
       'the same group, though its earlier name stated neither resolution nor caching',
       { params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01-KITE' } } },
       [row('[⚡] Attic', { description: 'Reed.S01E02' }), row('Reel', { description: 'Reed.S01E02.1080p-KITE' })],
