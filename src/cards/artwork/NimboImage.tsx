@@ -35,8 +35,11 @@ interface Shown {
   key: string;
   address: string | undefined;
   failed: boolean;
-  /** Once shown, the label stays until an image covers it, so that it doesn't flicker with every retry. */
-  label: 'none' | 'seen' | 'covered';
+  /**
+   * Once shown, the label stays until an image covers it, so that it doesn't flicker with every retry. "late" if it
+   * appears only after a while, in which the second URL usually loads.
+   */
+  label: 'none' | 'late' | 'seen' | 'covered';
 }
 
 const start = (key: string, address: string | undefined): Shown => ({
@@ -71,7 +74,7 @@ export function NimboImage({
       () => {
         const { uri: address, failed } = made.snapshot();
         // A URL has failed, and the next one may take long.
-        setShown((last) => ({ ...last, address, failed, label: 'seen' }));
+        setShown((last) => ({ ...last, address, failed, label: last.label === 'none' && !failed ? 'late' : 'seen' }));
       },
       loadTimeoutMs,
     );
@@ -95,7 +98,7 @@ export function NimboImage({
       onRequest={() => controller.handleRequest()}
       onLoad={(event) => {
         controller.handleLoad();
-        if (label === 'seen') setShown((last) => ({ ...last, label: 'covered' }));
+        if (label !== 'none') setShown((last) => ({ ...last, label: 'covered' }));
         onLoad?.(event);
       }}
       onError={() => {
@@ -108,12 +111,12 @@ export function NimboImage({
   if (!text || label === 'none') return image([!address && placeholder && themedSheet.card, style]);
   return (
     <View style={[styles.tile, themedSheet.card, style]}>
-      {label === 'seen' && (
+      {label !== 'covered' && (
         <Text
           aria-hidden
           numberOfLines={3}
           allowFontScaling={false}
-          style={[styles.label, !failed && appearing, themedSheet.label]}
+          style={[styles.label, label === 'late' && appearing, themedSheet.label]}
         >
           {text}
         </Text>
@@ -123,7 +126,6 @@ export function NimboImage({
   );
 }
 
-/** Keeps the label invisible for a second, in which the next URL usually loads. */
 const appearing = animation({ from: { opacity: 0 }, '70%': { opacity: 0 } }, { duration: 1400, curve: motion.ease });
 
 const styles = StyleSheet.create({
