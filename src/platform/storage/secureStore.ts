@@ -37,7 +37,9 @@ interface Sealed {
 
 interface Safe {
   database: IDBPDatabase;
-  key: CryptoKey;
+  /** Undefined if it couldn't be stored, because of `keyError`. */
+  key: CryptoKey | undefined;
+  keyError?: unknown;
 }
 
 async function openSafe(number: number, onLost: () => void): Promise<Safe> {
@@ -52,9 +54,10 @@ async function openSafe(number: number, onLost: () => void): Promise<Safe> {
   if (stored) return { database, key: stored };
   // Not extractable: the page can use the key, but can't read it.
   const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
+  let keyError: unknown;
+  await database.add('keys', made, 'own').catch((error) => (keyError = error));
   // If another tab has added a key first, that one is used.
-  await database.add('keys', made, 'own').catch(() => {});
-  return { database, key: await database.get('keys', 'own') };
+  return { database, key: await database.get('keys', 'own'), keyError };
 }
 
 /** Binds a secret to its name: stored under another name, it can't be decrypted. */
@@ -116,8 +119,8 @@ function createBrowserSecureStore(): SecureStore {
       const stored = await withSafe(number, async ({ database, key }) => {
         const sealed: Sealed | null | undefined = await database.get('secrets', name);
         if (!sealed) return sealed;
-        // If the key no longer fits, the secret is lost for good, so it counts as missing.
-        const text = await crypto.subtle.decrypt(cipher(name, sealed.iv), key, sealed.text).catch(() => null);
+        // If the key is missing or no longer fits, the secret is lost for good, so it counts as missing.
+        const text = await crypto.subtle.decrypt(cipher(name, sealed.iv), key!, sealed.text).catch(() => null);
         return text && new TextDecoder().decode(text);
       });
       if (stored !== undefined) return stored;
@@ -138,7 +141,8 @@ function createBrowserSecureStore(): SecureStore {
   }
 
   const write = (number: number, name: string, value: string | null) =>
-    withSafe(number, async ({ database, key }) => {
+    withSafe(number, async ({ database, key, keyError }) => {
+      if (!key) throw keyError;
       const sealed = value === null ? null : await seal(name, value, key);
       // By default the write may reach the disk half a minute later. A power cut would then restore an old token, which
       // ends the session.
