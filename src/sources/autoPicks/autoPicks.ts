@@ -9,6 +9,7 @@ import {
   videoFileName,
 } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
+import { preferring } from '#/core/values/preferring';
 import { isServerRelease, type ServerStreamOption } from '#/mediaservers/play/streamOptions';
 import { pickNextSource, sourceKey } from '#/playback/failures/sourceFailover';
 import { classifyStreamSource, isPlayableInternally } from '#/playback/session/streamKinds';
@@ -170,8 +171,7 @@ export function torrentAfter(failed: AddonStream, { params, settings, scan, serv
   const comesLast = (row: AddonStream) =>
     rankFieldsForStream(row).isJunk || (avoidsForeign && isForeign(row, settings.audioLanguage));
   const untried = shownRowsOf(scan, serverOptions).filter((row) => isTorrentOnly(row) && !wasNoSharers(p2p, row));
-  const preferred = untried.filter((row) => !comesLast(row));
-  const rows = preferred.length > 0 ? preferred : untried;
+  const rows = preferring(untried, (row) => !comesLast(row));
   const least = Math.min(...rows.map(excess));
   return bestOf(
     rows.filter((row) => excess(row) === least),
@@ -239,8 +239,8 @@ function nextEpisodePick(input: PickInput): AutoPick | null {
 /** Picks a file of the preferred media server or, if it has none, of another one. */
 function serverPick(input: PickInput): AutoPick | null {
   const { params, serverOptions } = input;
-  const preferred = serverOptions.filter(({ mediaServer }) => mediaServer.entryId === params.preferServer);
-  return opening(bestOf(preferred.length > 0 ? preferred : serverOptions, input));
+  const rows = preferring(serverOptions, ({ mediaServer }) => mediaServer.entryId === params.preferServer);
+  return opening(bestOf(rows, input));
 }
 
 /** Returns what the app does by itself, based on the results so far. */

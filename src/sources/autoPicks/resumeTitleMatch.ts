@@ -2,6 +2,7 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { normalizeText, withoutTitleNames } from '#/addons/streams/releaseTokens';
 import { isNamed, normalizeReleaseName, releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
+import { preferring } from '#/core/values/preferring';
 import { audioLanguagesIn, isMultiLanguage } from '../ranking/audioLanguageFit';
 import { DEFAULT_RANK_CONTEXT } from '../ranking/rankFields';
 import {
@@ -102,10 +103,7 @@ export function findSimilarRelease(
     (row) => rankFieldsForStream(row).cached || !cached,
     (row) => !isFarLarger(streamSizeBytes(played), streamSizeBytes(row)),
   ];
-  const similar = preferences.reduce((left, isPreferred) => {
-    const preferred = left.filter(isPreferred);
-    return preferred.length > 0 ? preferred : left;
-  }, rows);
+  const similar = preferences.reduce((left, isPreferred) => preferring(left, isPreferred), rows);
 
   const wanted = withoutEpisode(text);
   const words = [...new Set(wanted.split(' '))];

@@ -1,3 +1,4 @@
+import { preferring } from '#/core/values/preferring';
 import { sha256Hex } from '#/core/values/sha256';
 import { canonicalSubtitleLanguage, subtitleLanguageIso1, subtitleLanguageMatches } from '../languages/languageLookup';
 import type { StoredEntries } from '../storedEntries';
@@ -46,12 +47,6 @@ export const createChosenTracks = (entries: StoredEntries, fileEntries: StoredEn
 };
 
 export type ChosenTracks = ReturnType<typeof createChosenTracks>;
-
-/** The items that fit, or all if none does. */
-function preferring<Item>(items: readonly Item[], fits: (item: Item) => boolean): readonly Item[] {
-  const fitting = items.filter(fits);
-  return fitting.length > 0 ? fitting : items;
-}
 
 /**
  * Finds the best track for a saved choice. Tracks that are as complete as the chosen one come first, then those with

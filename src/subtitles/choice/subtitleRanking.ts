@@ -1,3 +1,4 @@
+import { preferring } from '#/core/values/preferring';
 import {
   canonicalSubtitleLanguage,
   getLanguageName,
@@ -97,11 +98,10 @@ function bestAddon({ addons, preferHearingImpaired, ...input }: SubtitleDecision
   for (const [tier, wanted] of wantedSubtitleLanguages(input.preferredLanguage, input.secondaryLanguage).entries()) {
     const related = full.filter(({ languageCode }) => subtitleLanguageMatches(languageCode, wanted));
     const code = canonicalSubtitleLanguage(wanted);
-    const exact = related.filter(({ languageCode }) => canonicalSubtitleLanguage(languageCode) === code);
-    const candidates = exact.length > 0 ? exact : related;
-    const ofServer = preferHearingImpaired ? [] : candidates.filter((one) => /^mediaserver:/.test(one.sourceAddonId));
-    const eligible = ofServer.length > 0 ? ofServer : candidates;
-    const entry = eligible.find((one) => one.hearing_impaired === preferHearingImpaired) ?? eligible[0];
+    const exact = preferring(related, ({ languageCode }) => canonicalSubtitleLanguage(languageCode) === code);
+    const isOfServer = ({ sourceAddonId }: OnlineSubtitle) => /^mediaserver:/.test(sourceAddonId);
+    const eligible = preferHearingImpaired ? exact : preferring(exact, isOfServer);
+    const [entry] = preferring(eligible, (one) => one.hearing_impaired === preferHearingImpaired);
     if (entry) return { kind: 'addon', entry, index: addons.indexOf(entry), tier };
   }
   return undefined;
