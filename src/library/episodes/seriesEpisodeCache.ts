@@ -67,10 +67,10 @@ function episodeDates(imdbId: string, videos: readonly AddonVideo[]): EpisodeDat
     return [{ id, season, episode, released }];
   });
   if (!dates.some(isDated)) return dates.map((date) => ({ ...date, released: LONG_AGO }));
-  const ordered = dates.filter(hasSeasonAndEpisode).sort(bySeasonAndEpisode);
-  for (const [at, date] of ordered.entries()) {
-    const next = ordered.slice(at).find(isDated);
-    if (next?.season === date.season && date.episode > 0) date.released = next.released;
+  let next: EpisodeDate | undefined;
+  for (const date of dates.filter(hasSeasonAndEpisode).sort(bySeasonAndEpisode).reverse()) {
+    if (isDated(date)) next = date;
+    else if (next?.season === date.season && date.episode > 0) date.released = next.released;
   }
   return dates;
 }
