@@ -53,6 +53,11 @@ async function pickEpisode({ page }: Person, episode: number): Promise<void> {
   await sourceRow(page, 'Test card').click();
 }
 
+async function changeSource({ page }: Person, name: string): Promise<void> {
+  await pressControl(page, /source/i);
+  await sourceRow(page, name).click();
+}
+
 /** Delays a person's film until the returned function is called. */
 async function holdFilm({ page }: Person): Promise<() => Promise<void>> {
   const held: Route[] = [];
@@ -241,8 +246,7 @@ test("a party resumes at the host’s position with the files chosen for it, whi
   for (const { page } of [anna, ben]) expect((await videoState(page)).time).toBeGreaterThan(59);
 
   const release = await holdFilm(anna);
-  await pressControl(anna.page, /source/i);
-  await sourceRow(anna.page, 'French').click();
+  await changeSource(anna, 'French');
   await expect(ben.page.getByText('Waiting for anna to catch up…')).toBeVisible();
   await release();
   await expectAllPlaying(anna, ben);
@@ -268,10 +272,6 @@ test('a short clip that the host opens instead of the film moves nobody, and the
   const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
   await startParty(anna, ben, 'The Quiet Machine');
   await expectAllPlaying(anna, ben);
-  const open = async (name: string) => {
-    await pressControl(anna.page, /source/i);
-    await sourceRow(anna.page, name).click();
-  };
   const seekTo = async (second: number) => {
     await showControls(anna.page);
     const { x, y } = await placeOnTrack(anna.page, second);
@@ -281,13 +281,13 @@ test('a short clip that the host opens instead of the film moves nobody, and the
   await expect.poll(async () => (await videoState(ben.page)).time).toBeGreaterThan(790);
   await expectAllPlaying(anna, ben);
 
-  await open('Clip');
+  await changeSource(anna, 'Clip');
   await expect.poll(async () => (await videoState(anna.page)).time).toBeCloseTo(120, 0);
   await expectAllPlaying(ben);
   await seekTo(20);
   await expectAllPlaying(anna, ben);
   await pressControl(anna.page, 'Pause');
-  await open('Film');
+  await changeSource(anna, 'Film');
   await expect.poll(async () => (await videoState(anna.page)).time).toBeGreaterThan(790);
   await pressControl(anna.page, 'Play');
   await expectAllPlaying(anna, ben);

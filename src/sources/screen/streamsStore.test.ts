@@ -32,6 +32,7 @@ const addon = (id: string, sortOrder: number): InstalledAddon => ({
   manifestUrl: id,
   manifest: { id },
 });
+const following = (previousRelease: string) => ({ launch: { kind: 'best', previousRelease } }) as const;
 const findAgain = (failedUrl: string) => ({ kind: 'findAgain', failedUrl, wasPickedByApp: false }) as const;
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
@@ -192,19 +193,19 @@ describe('automatic picks', () => {
     ['the best row, after all have answered', { settings: auto }, [row('720p'), row('1080p')], '1080p'],
     [
       'the release of the episode before, though others are sharper',
-      { params: { launch: { kind: 'best', previousRelease: 'Reel\nKite.S01E01.Dawn.720p.WEB.H264-KITE' } } },
+      { params: following('Reel\nKite.S01E01.Dawn.720p.WEB.H264-KITE') },
       [row('Attic', { title: 'Kite.S01E02.1080p' }), row('Reel', { title: 'Kite.S01E02.Noon.720p.WEB.H264-KITE' })],
       'Reel',
     ],
     [
       'the release of the episode before, where only descriptions tell them apart',
-      { params: { launch: { kind: 'best', previousRelease: 'Reel\nKite.S01E01.720p-KITE\n👤 7' } } },
+      { params: following('Reel\nKite.S01E01.720p-KITE\n👤 7') },
       described,
       'Reel',
     ],
     [
       "the resolution of the episode before, though its group's release is sharper now",
-      { params: { launch: { kind: 'best', previousRelease: 'Reel 720p\nReed.S01E01.720p.WEB-DL.H.264-KITE' } } },
+      { params: following('Reel 720p\nReed.S01E01.720p.WEB-DL.H.264-KITE') },
       [
         row('Reel 1080p', { description: 'Reed.S01E02.1080p.WEB-DL.H.264-KITE' }),
         row('Reel 720p', { description: 'Reed.S01E02.720p.HDTV.x264-TERN' }),
@@ -213,7 +214,7 @@ describe('automatic picks', () => {
     ],
     [
       'no dub that has the resolution of the episode before',
-      { params: { launch: { kind: 'best', previousRelease: 'Reel 720p\nReed.S01E01.720p.WEB-DL.H.264-KITE' } } },
+      { params: following('Reel 720p\nReed.S01E01.720p.WEB-DL.H.264-KITE') },
       [
         row('Reel 1080p', { description: 'Reed.S01E02.1080p.WEB-DL.H.264-KITE' }),
         row('Reel 720p', { description: 'Reed.S01E02.ITALIAN.720p.WEB-DL.H.264-TERN' }),
@@ -222,7 +223,7 @@ describe('automatic picks', () => {
     ],
     [
       'the cached release, though the episode before had yet to be cached',
-      { params: { launch: { kind: 'best', previousRelease: '[⏳] Reel 1080p\nReed.S01E01.1080p-KITE' } } },
+      { params: following('[⏳] Reel 1080p\nReed.S01E01.1080p-KITE') },
       [
         row('[⏳] Reel 1080p', { description: 'Reed.S01E02.1080p-TERN' }),
         row('[⚡] Reel 1080p', { description: 'Reed.S01E02.1080p-KITE' }),
@@ -233,7 +234,7 @@ describe('automatic picks', () => {
       'a smaller file than the episode before, since the size limit was set',
       {
         settings: { maxFileSizeGb: 8 },
-        params: { launch: { kind: 'best', previousRelease: 'Reel 1080p\nReed.S01E01.1080p-KITE 20 GB' } },
+        params: following('Reel 1080p\nReed.S01E01.1080p-KITE 20 GB'),
       },
       [
         row('Reel 1080p', { description: 'Reed.S01E02.1080p-KITE 21 GB' }),
@@ -243,7 +244,7 @@ describe('automatic picks', () => {
     ],
     [
       'the resolution of the episode before, though its add-on names none and has another one',
-      { params: { launch: { kind: 'best', previousRelease: 'Dove\nReed.S01E01.720p.WEB-KITE\n855 MB' } } },
+      { params: following('Dove\nReed.S01E01.720p.WEB-KITE\n855 MB') },
       [
         row('Dove', { description: 'Reed.S01E02.2160p.WEB-WREN\n13.9 GB' }),
         row('Lark', { description: 'Reed.S01E02.720p.WEB-KITE\n722 MB' }),
@@ -254,7 +255,7 @@ describe('automatic picks', () => {
       'no dub, though the release of the episode before is above the size limit now',
       {
         settings: { maxFileSizeGb: 5 },
-        params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01.2160p.HDTV-WREN 4.9 GB' } },
+        params: following('Reel\nReed.S01E01.2160p.HDTV-WREN 4.9 GB'),
       },
       [
         row('German', { name: 'Reel', description: 'Reed.S01E02.GERMAN.1080p.HDTV-WREN 2 GB' }),
@@ -267,7 +268,7 @@ describe('automatic picks', () => {
       'a file above the size limit before a recording',
       {
         settings: { maxFileSizeGb: 5 },
-        params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01-KITE 4.9 GB' } },
+        params: following('Reel\nReed.S01E01-KITE 4.9 GB'),
       },
       [row('Reel', { description: 'Reed.S01E02-KITE 5.2 GB' }), row('DVDSCR 0.4 GB')],
       'Reel',
@@ -276,14 +277,14 @@ describe('automatic picks', () => {
       'the language that was chosen in the settings before the resolution',
       {
         settings: { audioLanguage: 'de' },
-        params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01.GERMAN.1080p-TERN' } },
+        params: following('Reel\nReed.S01E01.GERMAN.1080p-TERN'),
       },
       [row('German 2160p', { description: 'Reed.S01E02-TERN' }), row('1080p', { description: 'Reed.S01E02-TERN' })],
       'German 2160p',
     ],
     [
       'a cached file of a similar size, while that of the same group has yet to be cached',
-      { params: { launch: { kind: 'best', previousRelease: '[⚡] Reel\nReed.S01E01.1080p.x264-KITE 3 GB' } } },
+      { params: following('[⚡] Reel\nReed.S01E01.1080p.x264-KITE 3 GB') },
       [
         row('Remux', { name: '[⚡] Reel', description: 'Reed.S01E02.1080p.Remux.x264-KITE 38 GB' }),
         row('WEB', { name: '[⚡] Reel', description: 'Reed.S01E02.1080p.WEB-DL-WREN 3 GB' }),
@@ -293,7 +294,7 @@ describe('automatic picks', () => {
     ],
     [
       'the same release though it has yet to be cached, if the cached file is far larger',
-      { params: { launch: { kind: 'best', previousRelease: '[⚡] Reel\nReed.S01E01.1080p.WEB-KITE 2 GB' } } },
+      { params: following('[⚡] Reel\nReed.S01E01.1080p.WEB-KITE 2 GB') },
       [
         row('[⚡] Reel', { description: 'Reed.S01E02.1080p.Remux-TERN 14 GB' }),
         row('[⏳] Reel', { description: 'Reed.S01E02.1080p.WEB-KITE 2 GB' }),
@@ -302,7 +303,7 @@ describe('automatic picks', () => {
     ],
     [
       'a cached file, though it is far smaller',
-      { params: { launch: { kind: 'best', previousRelease: '[⚡] Reel\nReed.S01E01.1080p.WEB-KITE 4 GB' } } },
+      { params: following('[⚡] Reel\nReed.S01E01.1080p.WEB-KITE 4 GB') },
       [
         row('[⏳] Reel', { description: 'Reed.S01E02.1080p.WEB-KITE 4 GB' }),
         row('[⚡] Reel', { description: 'Reed.S01E02.1080p.WEB-TERN 1.2 GB' }),
@@ -311,7 +312,7 @@ describe('automatic picks', () => {
     ],
     [
       'the foreign language of the episode before, and no other',
-      { params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01.FRENCH.1080p-KITE' } } },
+      { params: following('Reel\nReed.S01E01.FRENCH.1080p-KITE') },
       [
         row('German', { description: 'Reed.S01E02.GERMAN.1080p-KITE' }),
         row('French', { description: 'Reed.S01E02.FRENCH.720p-TERN' }),
@@ -320,19 +321,19 @@ describe('automatic picks', () => {
     ],
     [
       'the same group after a file in several languages, of which any may have been heard',
-      { params: { launch: { kind: 'best', previousRelease: 'Reel\n[Kite] Reed - 01 Dual Audio 🇯🇵' } } },
+      { params: following('Reel\n[Kite] Reed - 01 Dual Audio 🇯🇵') },
       [row('Reel', { title: '[Wren] Reed - 02 🇯🇵' }), row('Attic', { title: '[Kite] Reed - 02 Dual Audio' })],
       'Attic',
     ],
     [
       'no language that the file before lacked',
-      { params: { launch: { kind: 'best', previousRelease: 'Reel\n[Kite] Reed - 01 1080p Multi-Subs 🇯🇵' } } },
+      { params: following('Reel\n[Kite] Reed - 01 1080p Multi-Subs 🇯🇵') },
       [row('Reel', { title: '[Wren] Reed - 02 1080p 🇷🇺' }), row('Attic', { title: '[Wren] Reed - 02 720p 🇯🇵' })],
       'Attic',
     ],
     [
       'the same group, though its earlier name stated neither resolution nor caching',
-      { params: { launch: { kind: 'best', previousRelease: 'Reel\nReed.S01E01-KITE' } } },
+      { params: following('Reel\nReed.S01E01-KITE') },
       [row('[⚡] Attic', { description: 'Reed.S01E02' }), row('Reel', { description: 'Reed.S01E02.1080p-KITE' })],
       'Reel',
     ],
@@ -359,13 +360,13 @@ describe('automatic picks', () => {
     ],
     [
       "the add-on's best for an episode whose description wasn't stored",
-      { params: { launch: { kind: 'best', previousRelease: 'Reel' } } },
+      { params: following('Reel') },
       [row('Attic 2160p'), ...described],
       'sharper',
     ],
     [
       "the same group's release of an anime, though number and checksum differ",
-      { params: { launch: { kind: 'best', previousRelease: 'Reel\n[Kite] Reed - 01 (720p) [0A1B2C3D]' } } },
+      { params: following('Reel\n[Kite] Reed - 01 (720p) [0A1B2C3D]') },
       [
         row('Attic', { title: '[Tern] Reed - 02 (1080p) [4E5F6071]' }),
         row('Reel', { title: '[Kite] Reed - 02v2 (720p) [8293A4B5] Dusk' }),
@@ -374,7 +375,7 @@ describe('automatic picks', () => {
     ],
     [
       'the same release, though its short name differs in size and seeders',
-      { params: { launch: { kind: 'best', previousRelease: 'Reel\n[Kite] Reed - 01 (720p)\n👤 86 💾 711.51 MB' } } },
+      { params: following('Reel\n[Kite] Reed - 01 (720p)\n👤 86 💾 711.51 MB') },
       [
         row('Attic', { title: '[Tern] Reed - 02 (1080p)\n👤 86 💾 1.4 GB' }),
         row('Reel', { title: '[Kite] Reed - 02 (720p)\n👤 9 💾 698.4 MB' }),
@@ -384,7 +385,7 @@ describe('automatic picks', () => {
     [
       'the first file of a similar size, where one add-on lists several under one name',
       {
-        params: { launch: { kind: 'best', previousRelease: 'Reel\nKite S01E01 1080p 👤 45 💾 2.1 GB' } },
+        params: following('Reel\nKite S01E01 1080p 👤 45 💾 2.1 GB'),
         settings: { streamSorting: 'addon' },
       },
       [
