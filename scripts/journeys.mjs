@@ -11,7 +11,7 @@ import { installPackages, requirePrograms, root } from './prepare.mjs';
 
 const isWindows = process.platform === 'win32';
 
-// One journey runs `npm start`, which would otherwise replace the packages while the others use them.
+// The journey of `npm start` would otherwise replace the packages while other journeys use them.
 await installPackages();
 await requirePrograms(['chromium', 'ffmpeg']);
 process.env.KINZO_DEV_PAGES = '1';

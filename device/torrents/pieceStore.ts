@@ -33,7 +33,7 @@ export class PieceStore implements ChunkStore {
     return this.held.size * this.chunkLength;
   }
 
-  /** Each `put` calls this too, since the disk's free space changes. */
+  /** The disk's free space changes, so `put` updates the limit before each piece too. */
   async updateLimit(): Promise<void> {
     this.maxBytes = await this.limit(this.bytes);
   }

@@ -150,7 +150,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
 
   async function loadInfo(meta: AddonMeta): Promise<void> {
     const { phase } = store.getState();
-    // Some catalogues name the IMDb title only in the ids of its episodes. A list of several series has no such id.
+    // The IMDb id may be only in the episodes' ids. If those name several series, none of them is the title.
     const [episodesImdbId, ...others] = new Set(meta.videos?.map((video) => episodeNumbersFromId(video.id)?.imdbId));
     const known = cardImdbId(meta) ?? (others.length === 0 ? episodesImdbId : undefined);
     const choice = trackingIdFor(type === 'movie' ? filmIdOf(id, meta) : id, known);

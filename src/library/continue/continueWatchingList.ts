@@ -188,7 +188,7 @@ export function excludeSettled(
       return isOpen && !rows.some(isFinished);
     }
     const playedAt = parseTime(entry.watchedAt);
-    // Some servers send no date.
+    // Media servers may omit the date.
     if (!playedAt) return true;
     const isFinishedSince = (row: HistoryItem) => isFinished(row) && (parseTime(row.watchedAt) ?? 0) >= playedAt;
     return !isDismissedSince(dismissals, entry) && !rows.some(isFinishedSince);

@@ -54,7 +54,7 @@ export function createTitleMatching(getMetadata: CatalogService['getMetadataOrTh
       const series = await findTitle();
       if (series.length === 0) return null;
       const [match = null] = await cachedMatch(`${key}|${season}|${episode}`, async () => {
-        // Each library may have other seasons.
+        // The libraries may have different seasons.
         for (const id of series) {
           const found = await client.lookupEpisode(id, season, episode);
           if (found) return [found];

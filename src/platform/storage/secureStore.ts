@@ -8,9 +8,9 @@ const NAME = 'kinzo-secrets';
 const UNREADABLE_TIMEOUT_MS = 60_000;
 
 /**
- * Stores small secrets, encrypted. A secret that can't be written stays in memory, if possible until it can. Reads reject while
- * the database is unreadable. After a minute the secret counts as missing, so that the user can sign in again, but
- * stays stored.
+ * Stores small secrets, encrypted. A secret that can't be written yet stays in memory until it can. If the browser refuses
+ * to store it, it stays in memory until the page closes. Reads reject while the database is unreadable. After a minute the
+ * secret counts as missing, so that the user can sign in again, but stays stored.
  */
 export interface SecureStore {
   get(key: string): Promise<string | null>;
