@@ -14,7 +14,7 @@ import type { MediaServerClient } from '../../client/mediaServerClient';
 import { stopActiveServerPlay, withSavedAudio } from '../../play/serverPlay';
 import { streamOptionsOfItem } from '../../play/serverSources';
 import type { ServerStreamOption } from '../../play/streamOptions';
-import { newerPositionSeconds, type ServerItem } from '../../rules/serverItems';
+import { lastPlayedVersion, newerPositionSeconds, type ServerItem } from '../../rules/serverItems';
 import { MS_TEXT, playbackErrorMessage } from '../../rules/serverTexts';
 
 /** Title data for the player. Without `imdbId`, nothing is saved to the history. */
@@ -86,13 +86,16 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
       if (isCurrent()) showDialog({ ...words, icon: TriangleAlert });
     };
     const { audioLanguage } = settings.getState().settings;
-    const result = await streamOptionsOfItem(client, entry, item.Id, audioLanguage).catch(fail);
+    const [result, versions] = await Promise.all([
+      streamOptionsOfItem(client, entry, item.Id, audioLanguage).catch(fail),
+      client.otherVersions(item),
+    ]);
     if (!result || !isCurrent()) return;
     const { options, errorCode } = result;
     const { imdbId, season, episode } = title;
     const { history, getProgress } = library.getState();
     const local = imdbId ? getProgress(imdbId, season, episode) : undefined;
-    const resumeSec = newerPositionSeconds(item.UserData, local);
+    const resumeSec = newerPositionSeconds(lastPlayedVersion(item, versions).UserData, local);
     const play = async (offered: ServerStreamOption) => {
       const option = await withSavedAudio(offered, imdbId && savedAudioChoice(history, { imdbId, season, episode }));
       if (isCurrent()) await stopActiveServerPlay();
