@@ -5,7 +5,7 @@ import type { HistoryItem } from '#/library/history/historyItem';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { progressEvents } from '../progressEvents';
 import { clientForEntry } from '../registry/mediaServerRegistry';
-import { lastPlayedVersion, serverResumeSeconds } from '../rules/serverItems';
+import { lastPlayedVersion, type ServerItem, serverResumeSeconds } from '../rules/serverItems';
 import { preferredAudioIndex, type ServerStreamOption, serverStreamOptions } from './streamOptions';
 
 /** A conversion that renders no frame within this time counts as failed. */
@@ -112,22 +112,26 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
     },
 
     /**
-     * Returns the server's resume position in whole seconds, or null if this device played the item later. Waits six
-     * seconds at most. All versions of a film resume where the last one was left.
+     * Loads the version of a film or episode that was played last, since all versions resume where it was left. Returns
+     * null if the server doesn't respond within six seconds.
      */
-    async serverResumeFor(ref: ServerPlayRef, local: HistoryItem | undefined): Promise<number | null> {
-      const client = clientOf(ref.entryId);
-      const film = client.then((server) => server?.item(ref.itemId));
+    async loadLastVersion({ entryId, itemId }: Pick<ServerPlayRef, 'entryId' | 'itemId'>): Promise<ServerItem | null> {
+      const client = clientOf(entryId);
+      const film = client.then((server) => server?.item(itemId));
       const versions = film.then(async (item) => (item ? (await client)?.otherVersions(item) : []));
       const [item, others] = await Promise.all([
         withinBudget(film, RESUME_WAIT_MS, clock),
         withinBudget(versions, RESUME_WAIT_MS, clock),
       ]);
-      return serverResumeSeconds(item ? lastPlayedVersion(item, others ?? []).UserData : undefined, local);
+      return item ? lastPlayedVersion(item, others ?? []) : null;
     },
+
+    /** Returns the server's resume position in whole seconds, or null if this device played the item later. */
+    serverResumeFor: async (ref: ServerPlayRef, local: HistoryItem | undefined): Promise<number | null> =>
+      serverResumeSeconds((await plays.loadLastVersion(ref))?.UserData, local),
   };
   return plays;
 }
 
 export const serverPlays = createServerPlays(clientForEntry, systemClock);
-export const { stopActiveServerPlay, serverResumeFor, withSavedAudio } = serverPlays;
+export const { loadLastVersion, stopActiveServerPlay, serverResumeFor, withSavedAudio } = serverPlays;

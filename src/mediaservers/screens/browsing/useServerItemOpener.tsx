@@ -127,9 +127,7 @@ export function useServerItemOpener() {
     }
     const film = { type: 'movie', title: Name || t('Video') } as const;
     const played = Type === 'Episode' ? episodeOf(item, item.SeriesName || Name) : film;
-    // Loads the item again, since the user may have continued it on another device.
-    const fresh = await attempt.client.item(item.Id).catch(() => null);
-    await playItem(attempt, fresh ?? item, { ...played, imdbId, poster: imdbId && metahubPosterUrl(imdbId) });
+    await playItem(attempt, item, { ...played, imdbId, poster: imdbId && metahubPosterUrl(imdbId) });
   }
 
   /** Returns false if the server failed. */

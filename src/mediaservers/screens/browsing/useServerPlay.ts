@@ -11,10 +11,10 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { TriangleAlert } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import type { MediaServerClient } from '../../client/mediaServerClient';
-import { stopActiveServerPlay, withSavedAudio } from '../../play/serverPlay';
+import { loadLastVersion, stopActiveServerPlay, withSavedAudio } from '../../play/serverPlay';
 import { streamOptionsOfItem } from '../../play/serverSources';
 import type { ServerStreamOption } from '../../play/streamOptions';
-import { lastPlayedVersion, newerPositionSeconds, type ServerItem } from '../../rules/serverItems';
+import { newerPositionSeconds, type ServerItem } from '../../rules/serverItems';
 import { MS_TEXT, playbackErrorMessage } from '../../rules/serverTexts';
 
 /** Title data for the player. Without `imdbId`, nothing is saved to the history. */
@@ -86,16 +86,17 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
       if (isCurrent()) showDialog({ ...words, icon: TriangleAlert });
     };
     const { audioLanguage } = settings.getState().settings;
-    const [result, versions] = await Promise.all([
+    const [result, lastVersion] = await Promise.all([
       streamOptionsOfItem(client, entry, item.Id, audioLanguage).catch(fail),
-      client.otherVersions(item),
+      // `item` may be outdated, since the user may have continued it on another device.
+      loadLastVersion({ entryId: entry.id, itemId: item.Id }),
     ]);
     if (!result || !isCurrent()) return;
     const { options, errorCode } = result;
     const { imdbId, season, episode } = title;
     const { history, getProgress } = library.getState();
     const local = imdbId ? getProgress(imdbId, season, episode) : undefined;
-    const resumeSec = newerPositionSeconds(lastPlayedVersion(item, versions).UserData, local);
+    const resumeSec = newerPositionSeconds((lastVersion ?? item).UserData, local);
     const play = async (offered: ServerStreamOption) => {
       const option = await withSavedAudio(offered, imdbId && savedAudioChoice(history, { imdbId, season, episode }));
       if (isCurrent()) await stopActiveServerPlay();
