@@ -140,18 +140,33 @@ function isValidHeader([name, value]: [string, string]): boolean {
 
 /** A host that allows one connection may take this long to notice that the last one has closed. */
 const NOTICED_AFTER_MS = 6000;
-/** When the last response with a file began or ended, by host. */
-const filesSentAt = new Map<string, number>();
+/**
+ * Connections that load files, by host: how many the host may count toward its limit, how many are open, and the most
+ * that were open at once.
+ */
+const fileConnections = new Map<string, { counted: number; open: number; maxOpen: number }>();
 
-function noteFile(host: string, body: Readable): void {
-  const note = () => void filesSentAt.set(host, performance.now());
-  note();
-  body.once('close', note);
+function connectionsTo(host: string) {
+  const connections = fileConnections.get(host) ?? { counted: 0, open: 0, maxOpen: 0 };
+  fileConnections.set(host, connections);
+  return connections;
 }
 
-/** Whether the host may still count a recent connection toward its limit, and so refuse another. */
-export const hasJustSentFile = (address: string): boolean =>
-  performance.now() - (filesSentAt.get(new URL(address).host) ?? Number.NEGATIVE_INFINITY) < NOTICED_AFTER_MS;
+function countUntilClosed(host: string, body: Readable): void {
+  const connections = connectionsTo(host);
+  connections.counted++;
+  connections.maxOpen = Math.max(connections.maxOpen, ++connections.open);
+  body.once('close', () => {
+    connections.open--;
+    setTimeout(() => connections.counted--, NOTICED_AFTER_MS).unref();
+  });
+}
+
+/** Whether the host may refuse a new connection because of others. */
+export const mayBeBusy = (address: string): boolean => connectionsTo(new URL(address).host).counted > 0;
+
+/** Whether the host has allowed several connections at once. */
+export const allowsSeveral = (address: string): boolean => connectionsTo(new URL(address).host).maxOpen > 1;
 
 /** Sends a request to any host, with any headers. Resolves for every HTTP status. `ip` is that of the responding host. */
 export async function fetchExternal(request: ExternalRequest): Promise<ExternalResponse & { ip: string }> {
@@ -170,7 +185,12 @@ export async function fetchExternal(request: ExternalRequest): Promise<ExternalR
       const isSent = cookie !== '' && isValidHeader(['cookie', cookie]);
       return send(target, method, isSent ? { ...headers, cookie } : headers, body, request);
     };
-    const response = await (hasHeader(headers, 'cookie') ? ask() : cookies.request(target.origin, ask));
+    // The subtitle search reads parts of a film. While it waits for the response, the host may refuse the player.
+    const isSearch = !request.plain && hasHeader(headers, 'range');
+    const connections = isSearch ? connectionsTo(target.host) : { counted: 0 };
+    connections.counted++;
+    const asked = hasHeader(headers, 'cookie') ? ask() : cookies.request(target.origin, ask);
+    const response = await asked.finally(() => connections.counted--);
     const status = response.statusCode ?? 0;
     const received = response.headers;
     // The URL may contain unencoded bytes, each of which Node.js returns as a letter.
@@ -178,7 +198,7 @@ export async function fetchExternal(request: ExternalRequest): Promise<ExternalR
     const next = REDIRECTS.has(status) && received.location ? resolveAddress(received.location, url) : null;
     if (next?.href === target.href) cookies.requiredBy.add(target.origin);
     const elsewhere = next !== null && hostAndPort(next) !== hostAndPort(target);
-    if (status === 206 || (status === 200 && request.plain)) noteFile(target.host, response);
+    if (status === 206 || (status === 200 && request.plain)) countUntilClosed(target.host, response);
     if (!next || request.redirect === 'manual' || (request.redirect === 'same-host' && elsewhere)) {
       return {
         status,

@@ -70,6 +70,7 @@ function readDuration({ streams = [], format = {} }: Probed, firstTime: number):
 function readContents(probed: Probed): FilmContents {
   const { streams = [], format = {}, chapters = [] } = probed;
   const isMatroska = format.format_name?.includes('matroska') ?? false;
+  const isHls = format.format_name === 'hls';
   const firstTime = Number(format.start_time) || 0;
   const endOf = ({ start_time, duration: length, tags = {} }: ProbedStream) =>
     (tags.DURATION && isMatroska ? parseClockTime(tags.DURATION) : Number(start_time) + Number(length)) - firstTime;
@@ -95,7 +96,9 @@ function readContents(probed: Probed): FilmContents {
       stream: index,
       codec: codec_name,
       language: tags.language === 'und' ? undefined : tags.language || undefined,
-      title: tags.title || undefined,
+      // For HLS, ffmpeg stores the track's name as a comment.
+      title:
+        tags.title || (isHls && tags.comment) || (disposition.visual_impaired === 1 ? 'Audio description' : undefined),
       ...span(stream),
       isDefault: disposition.default === 1,
       isForced: disposition.forced === 1,
@@ -164,12 +167,21 @@ export class ProbeError extends Error {
 /** Broadcast formats. They count as live unless the film is known to end. */
 const BROADCASTS = /^(mpegts|(live_)?flv|mp3|aac)$/;
 
+/** ffmpeg's complaints about segments with unusual file extensions. */
+const ODD_NAMES = /allowed[_ ]\w*extensions|extension_picky/;
+
 export async function probeFilm(film: Film, ffprobe: string): Promise<FilmContents> {
-  const probeAs = (isPlaylist: boolean) =>
-    probe(film, ffprobe, { isPlaylist }).catch((error: Error) => {
-      if (!/allowed[_ ]\w*extensions|extension_picky/.test(error.message)) throw error;
+  const probeAs = async (isPlaylist: boolean): Promise<FilmContents> => {
+    const probed = probe(film, ffprobe, { isPlaylist }).catch((error: Error) => {
+      if (!ODD_NAMES.test(error.message)) throw error;
       return probe(film, ffprobe, { isPlaylist, hasOddNames: true });
     });
+    const found = await probed.catch(() => null);
+    if (found?.video.length || !film.playlists.omitsVariants) return probed;
+    // The host may lack the best variant, so ffprobe gets all of them.
+    film.playlists.omitsVariants = false;
+    return probeAs(isPlaylist);
+  };
   // A URL that looks like a playlist may return a media file, and vice versa.
   const probed = probeAs(film.expectsPlaylist).catch((error: ProbeError) => {
     if (error.reason !== 'unreadable' || film.traffic.now().failure || film.playlists.kind) throw error;
@@ -226,7 +238,9 @@ function probe(film: Film, ffprobe: string, kind: InputKind): Promise<FilmConten
   return new Promise((resolve, reject) => {
     child.once('error', (error) => reject(new ProbeError('noProgram', error.message)));
     child.once('close', (code) => {
-      const found = code === 0 ? parseProbed(output()) : null;
+      // ffprobe also reports success if it has refused the segments of some variants.
+      const isPartial = !kind.hasOddNames && ODD_NAMES.test(complaints());
+      const found = code === 0 && !isPartial ? parseProbed(output()) : null;
       if (!found) {
         const message = film.withoutAddresses(complaints()).trim() || 'The film could not be read';
         return reject(new ProbeError(code === null ? 'crashed' : 'unreadable', message));

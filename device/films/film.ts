@@ -16,6 +16,8 @@ const PROGRAM_PATH = '/film/own/';
 const MAX_NAMED = 300_000;
 /** How hosts respond to an expired link, besides sending a page with status 200. */
 const EXPIRED_STATUSES = new Set([301, 302, 303, 307, 308, 401, 403, 404, 410]);
+/** How long the target of the film's last redirect is used. Some add-ons limit how many links they give. */
+const KEEP_LINK_MS = 10 * 60_000;
 
 const PER_REQUEST_HEADERS = /^(range|accept-encoding|connection|content-length)$/i;
 
@@ -49,8 +51,11 @@ export class Film {
   readonly isListedAsChannel: boolean;
   /** For a film without a length: whether it is a recording, not a live stream. Undefined until checked. */
   isRecording: boolean | undefined;
-  /** Whether a request for the film's own URL has succeeded. */
+  /** Whether a request for the film's own URL has succeeded. False again once its link is refused. */
   hasBegun = false;
+  /** Whether a segment has loaded. */
+  hasSegments = false;
+  readonly openedAt = performance.now();
   /** Whether ffmpeg analyzes less than usual, so that a live channel starts sooner. False once that wasn't enough. */
   isAnalyzedBriefly: boolean;
   /** Reads the contents. Undefined while those of an earlier opening are enough. */
@@ -67,7 +72,7 @@ export class Film {
   /** Result of a test request, for hosts that don't declare whether they support ranges. */
   supportsRanges: Promise<boolean | undefined> | undefined;
   /** Resumable connections to the host. One whose reader pauses is idle, and can be closed to make room for another. */
-  readonly connections = new Set<{ isIdle: boolean; close(): void }>();
+  readonly connections = new Set<{ isIdle: boolean; isFromBrowser: boolean; close(): void }>();
   /** Local copy of the film, if players need ranges and the host doesn't support them. */
   wholeFile: Promise<WholeFile> | undefined;
   /** Consecutive redirects. */
@@ -80,6 +85,8 @@ export class Film {
    * there since the redirect.
    */
   private readonly ownPaths = new Map<string, boolean>();
+  /** Target of the last redirect of the film's URL. */
+  private link: { path: string; until: number } | undefined;
   /** The hosts that get all headers. */
   private readonly trusted = new Set<string>();
   private readonly sharesHeaders: boolean;
@@ -124,6 +131,11 @@ export class Film {
   /** Whether the film is known to end, unlike a live channel. */
   get hasEnd(): boolean {
     return this.traffic.hasLength || this.isRecording === true;
+  }
+
+  /** Whether the browser plays the film from its host, without ffmpeg. */
+  get playsInBrowser(): boolean {
+    return [...this.connections].some(({ isFromBrowser }) => isFromBrowser);
   }
 
   /** Path of the unmodified film. */
@@ -213,7 +225,20 @@ export class Film {
 
   /** `address` is where the film's own URL redirects. */
   addRedirect(address: string): void {
-    this.ownPaths.set(this.pathOf(address), false);
+    const path = this.pathOf(address);
+    this.ownPaths.set(path, false);
+    this.link = { path, until: performance.now() + KEEP_LINK_MS };
+  }
+
+  /** Path of the last redirect's target, if the film has loaded from there. Undefined for live channels. */
+  get linkPath(): string | undefined {
+    const { path = '', until = 0 } = this.link ?? {};
+    return this.hasEnd && this.ownPaths.get(path) && performance.now() < until ? path : undefined;
+  }
+
+  /** Lets the next request go to the film's URL, which may redirect to a link that works. */
+  dropLink(): void {
+    this.link = undefined;
   }
 
   /** The film has loaded from `address`. */

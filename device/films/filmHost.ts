@@ -1,6 +1,13 @@
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
-import { type ExternalResponse, fetchExternal, hasJustSentFile, withTimeout } from '../externalHttp';
+import {
+  allowsSeveral,
+  type ExternalFailure,
+  type ExternalResponse,
+  fetchExternal,
+  mayBeBusy,
+  withTimeout,
+} from '../externalHttp';
 import type { Film } from './film';
 import { openLocalFile } from './localFiles';
 import { findIndexEnd } from './mp4Index';
@@ -17,8 +24,17 @@ const BUSY_STATUSES = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
  * link.
  */
 const OVERLOAD_STATUSES = new Set([429, 458, 503, 509]);
-/** The longest delay for retrying a channel that has never played after a status such as 403, since it may be forbidden. */
-const MAX_FIRST_REFUSAL_DELAY_MS = 2000;
+/** Hosts limit requests per ten seconds or per minute: the first four delays add up to the one, and all to the other. */
+const LIMIT_RETRY_DELAYS_MS = [1000, 2000, 3000, 4000, 10_000, 20_000, 20_000];
+/** How long a film without a first segment waits for a limit, which may be a daily one. */
+const MAX_FIRST_WAIT_MS = 10_000;
+/**
+ * The longest delay for a retry after a status such as 403, which may also mean an expired link. Channels that have
+ * played are retried for longer.
+ */
+const MAX_REFUSAL_DELAY_MS = 2000;
+/** The longest delay for a retry if Kinzo has no other connection to the host. */
+const MAX_DELAY_ALONE_MS = 400;
 /** Idle connections are closed if the host doesn't respond within this time, since it may allow only one. */
 const CLOSE_IDLE_AFTER_MS = 3000;
 /**
@@ -51,11 +67,34 @@ export interface RangeRequest {
  * allow only one connection, don't declare their range support, or send whole files only.
  */
 export async function requestRange(film: Film, request: RangeRequest): Promise<ExternalResponse> {
-  const { address, mark, method, range } = request;
-  if (mark || !film.isOwn(address)) return sendRequest(film, request, mark ? undefined : range);
+  const { address, mark, isForProgram, method, range } = request;
+  const isFilm = film.isOwn(address);
+  if (mark || !isFilm) {
+    const send = () => sendRequest(film, request, mark ? undefined : range);
+    return isForProgram && !isFilm ? withinLimit(film, send, request.signal) : send();
+  }
   if (film.wholeFile) return readWholeFile(film, request, range);
   if (method === 'GET' && range === 'bytes=0-') return requestBeginning(film, request);
   return withTotalSize(request, await sendWithRetries(film, request, range));
+}
+
+/**
+ * Repeats a request while the host refuses it because of a limit. ffmpeg would skip all segments that are refused, up to
+ * the end of the film.
+ */
+export async function withinLimit(
+  film: Film,
+  send: () => Promise<ExternalResponse>,
+  signal: AbortSignal,
+): Promise<ExternalResponse> {
+  for (const ms of LIMIT_RETRY_DELAYS_MS) {
+    const response = await send();
+    const isTooLate = !film.hasSegments && performance.now() - film.openedAt > MAX_FIRST_WAIT_MS;
+    if (response.status !== 429 || isTooLate) return response;
+    response.body.destroy();
+    await wait(ms, undefined, { signal });
+  }
+  return send();
 }
 
 async function requestBeginning(film: Film, request: RangeRequest): Promise<ExternalResponse> {
@@ -127,23 +166,38 @@ export async function sendRequest(
   return response;
 }
 
-/** Retries while the host may still count a closed connection toward its limit. */
+/** Retries while the host may count another connection toward its limit. */
 async function sendWithRetries(
   film: Film,
   request: RangeRequest,
   range: string | undefined,
 ): Promise<ExternalResponse> {
-  // The host may still count an earlier connection toward its limit: of this film, of another one or of the subtitle
-  // search. If there was none, fewer retries are enough.
-  const hasSent = film.hasBegun || hasJustSentFile(request.address);
-  const isChannel = film.hasBegun ? !film.hasEnd : film.isListedAsChannel;
-  for (const ms of hasSent ? BUSY_RETRY_DELAYS_MS : BUSY_RETRY_DELAYS_MS.slice(0, 2)) {
-    const mayBeBusy = hasSent && isChannel && (film.hasBegun || ms <= MAX_FIRST_REFUSAL_DELAY_MS);
-    const refusals = mayBeBusy ? BUSY_STATUSES : OVERLOAD_STATUSES;
-    const response = await sendRequest(film, request, range);
-    if (!refusals.has(response.status)) return response;
-    response.body.destroy();
-    await wait(ms, undefined, { signal: request.signal });
+  const { address, isForProgram, signal } = request;
+  const hasPlayedLive = film.hasBegun && !film.hasEnd;
+  const isChannel = hasPlayedLive || (!film.hasBegun && film.isListedAsChannel);
+  const isWorthRetry = (response: ExternalResponse | ExternalFailure, delayMs: number): boolean => {
+    // Checked after the response, since a download or the subtitle search may have connected just before it.
+    const isBusy = mayBeBusy(address);
+    if (!isBusy && !film.hasBegun && delayMs > MAX_DELAY_ALONE_MS) return false;
+    // The picture waits for ffprobe, so ffprobe doesn't wait until the browser's connection closes.
+    const canWait = !(isForProgram && film.playsInBrowser);
+    // If the host allows several connections, a film's link has more likely expired.
+    const isLikely = isBusy && (isChannel || !allowsSeveral(address));
+    const mayBeLimit = isLikely && canWait && (hasPlayedLive || delayMs <= MAX_REFUSAL_DELAY_MS);
+    // Some hosts close the connection in place of a response.
+    if (response instanceof Error) return mayBeLimit && response.reason === 'reset' && !signal.aborted;
+    const refusals = mayBeLimit ? BUSY_STATUSES : OVERLOAD_STATUSES;
+    return refusals.has(response.status) && !film.hasExpired(address, response);
+  };
+  for (const delayMs of BUSY_RETRY_DELAYS_MS) {
+    const response = await sendRequest(film, request, range).catch((error: ExternalFailure) => error);
+    if (!isWorthRetry(response, delayMs)) {
+      if (response instanceof Error) throw response;
+      return response;
+    }
+    if (!(response instanceof Error)) response.body.destroy();
+    film.closeIdle();
+    await wait(delayMs, undefined, { signal });
   }
   return sendRequest(film, request, range);
 }

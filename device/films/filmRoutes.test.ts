@@ -231,23 +231,28 @@ test("an MP4's index is loaded once for the browser, ffprobe and ffmpeg, until t
 
 const sized = { 'content-range': 'bytes 0-99999999/100000000', 'content-length': 1e8 };
 test.each([
-  ['films', 503, 206, sized],
-  ['channels', 403, 200, {}],
+  ['films', 'one connection', 1, 503, 206, sized],
+  ['films', 'one connection', 1, 403, 206, sized],
+  ['films', 'one connection', 1, 'reset', 206, sized],
+  ['channels', 'one connection', 1, 403, 200, {}],
+  ['films', 'two connections', 2, 429, 206, sized],
+  ['channels', 'two connections', 2, 403, 200, {}],
 ] as const)(
-  'a host of %s that allows one connection, and notices late that it has closed, can be reopened and play the next one',
-  async (kind, refusal, status, headers) => {
-    let isTaken = false;
-    const host = await startHost((_, response) => {
-      if (isTaken) return void response.writeHead(refusal).end();
-      isTaken = true;
-      response.on('close', () => setTimeout(() => (isTaken = false), 1200));
+  'a host of %s that allows %s, and notices late that they have closed, can be reopened and play the next one',
+  async (kind, _, limit, refusal, status, headers) => {
+    let counted = 0;
+    const host = await startHost((_request, response) => {
+      if (counted === limit) return void (refusal === 'reset' ? response.destroy() : response.writeHead(refusal).end());
+      counted += 1;
+      response.on('close', () => setTimeout(() => (counted -= 1), 1200));
       response.writeHead(status, headers).write(RECORDING);
     });
     const open = (name: string) => openFilm(`${host}/${name}.mp4`, {}, { isListedAsChannel: kind === 'channels' });
     const film = await open('film');
     for (const address of [film, film, await open('next')]) {
       const given = new AbortController();
-      expect((await fetch(address, { signal: given.signal })).status).toBe(status);
+      const asked = Array.from({ length: limit }, () => fetch(address, { signal: given.signal }));
+      for (const response of await Promise.all(asked)) expect(response.status).toBe(status);
       given.abort();
     }
   },
@@ -292,13 +297,50 @@ test('a slow film without a length is not a live stream', async () => {
   expect(await Promise.all([isLive('film'), isLive('live')])).toEqual([false, true]);
 });
 
-test('four seconds of a live channel are enough to recognize it', async () => {
-  const picture = ['-f', 'lavfi', '-i', 'testsrc2=d=4', '-c:v', 'mpeg2video', '-f', 'mpegts', '-'];
-  const beginning = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...picture], { maxBuffer: 1e8 });
-  const host = await startHost((_, response) => response.writeHead(200).write(beginning));
-  const contents = await askFilm(await openFilm(`${host}/live.ts`, {}, { isListedAsChannel: true }), 'contents');
-  expect(await contents.json()).toMatchObject({ isLive: true, video: [{ width: 320 }] });
-}, 10_000);
+test.each([
+  ['a live channel', 'testsrc2=d=4 -c:v mpeg2video -f mpegts -', { video: [{ width: 320 }] }],
+  ['radio', 'sine=d=4 -c:a mp2 -b:a 128k -f mp2 -', { video: [], audio: [{ channels: 1 }] }],
+])(
+  'four seconds of %s are enough to recognize it',
+  async (_, source, found) => {
+    const args = ['-loglevel', 'error', '-f', 'lavfi', '-i', ...source.split(' ')];
+    // Begins in the middle of a frame.
+    const beginning = execFileSync(findProgram('ffmpeg')!, args, { maxBuffer: 1e8 }).subarray(100);
+    let requests = 0;
+    const host = await startHost((_, response) => {
+      requests += 1;
+      response.writeHead(200).write(beginning);
+    });
+    // The second engine knows the contents from the first.
+    for (let engine = 0; engine < 2; engine++) {
+      const contents = await askFilm(await openFilm(`${host}/live`, {}, { isListedAsChannel: true }), 'contents');
+      expect(await contents.json()).toMatchObject({ isLive: true, ...found });
+    }
+    expect(requests).toBe(1);
+  },
+  10_000,
+);
+
+test('a live channel ends once ffmpeg finds nothing in it, and has its new tracks when opened again', async () => {
+  const sending = (codecs: string) => {
+    const args = `-loglevel error -f lavfi -i testsrc2=d=3 -f lavfi -i sine=d=3 ${codecs} -f mpegts -`;
+    return execFileSync(findProgram('ffmpeg')!, args.split(' '), { maxBuffer: 1e8 });
+  };
+  let beginning = sending('-c:v libx264 -c:a aac');
+  const padding = Buffer.alloc(188, 255).fill(Buffer.from([0x47, 0x1f, 0xff, 0x10]), 0, 4);
+  const host = await startHost((_, response) => {
+    response.writeHead(200).write(beginning);
+    const clock = setInterval(() => response.write(padding), 100);
+    response.on('close', () => clearInterval(clock));
+  });
+  const open = () => openFilm(`${host}/live.ts`, {}, { isListedAsChannel: true });
+  const address = await open();
+  await askFilm(address, 'contents');
+  const feed = await (await askFilm(address, 'feed', { video: { stream: 0 }, audio: { stream: 1 } })).text();
+  expect(feed.slice(feed.lastIndexOf('{'))).toBe('{"kind":"end","failed":false}');
+  beginning = sending('-map 0 -c:v libx264');
+  expect(await (await askFilm(await open(), 'contents')).json()).toMatchObject({ audio: [] });
+});
 
 test('a live channel plays even if its sound begins after four seconds', async () => {
   const inputs = ['-f', 'lavfi', '-i', 'testsrc2=d=9', '-itsoffset', '4', '-f', 'lavfi', '-i', 'sine=d=5'];
@@ -319,15 +361,33 @@ test('the duration of a DV file follows from its size', async () => {
   expect(await contents.json()).toMatchObject({ container: 'dv', duration: 2 });
 });
 
-test.each(['mp4', 'jpg'])('a playlist of MPEG-TS segments may name them .%s', async (extension) => {
+test.each([
+  ['named .mp4', '/1.mp4', ''],
+  ['named .jpg', '/1.jpg', ''],
+  ['hidden behind a picture', '/1.png', '\x89PNG\r\n\x1a\n'],
+])('MPEG-TS segments may be %s, also below a master playlist', async (_how, name, hiding) => {
   const picture = ['-f', 'lavfi', '-i', 'testsrc2=d=2', '-c:v', 'mpeg2video', '-f', 'mpegts', '-'];
-  const segment = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...picture], { maxBuffer: 1e8 });
-  const host = await startHost(({ url }, response) => {
-    const playlist = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n/1.${extension}\n#EXT-X-ENDLIST\n`;
-    response.end(url === '/film.m3u8' ? playlist : segment);
+  const data = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...picture], { maxBuffer: 1e8 });
+  const files: Record<string, string | Buffer> = {
+    '/master.m3u8': `#EXTM3U\n${'#EXT-X-STREAM-INF:BANDWIDTH=1\n/film.m3u8\n'.repeat(2)}`,
+    '/film.m3u8': `#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n${name}\n#EXT-X-ENDLIST\n`,
+    [name]: Buffer.concat([Buffer.from(hiding, 'latin1'), data]),
+  };
+  const host = await startHost(({ url = '', headers }, response) => {
+    const { length } = files[url]!;
+    response.setHeader('content-type', 'image/png');
+    if (headers.range) response.writeHead(206, { 'content-range': `bytes 0-${length - 1}/${length}` });
+    response.end(files[url]);
   });
-  const film = await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true });
-  expect(await (await askFilm(film, 'contents', { doubted: 'none' })).json()).toMatchObject({ container: 'hls' });
+  for (const playlist of ['master', 'film']) {
+    const film = await openFilm(`${host}/${playlist}.m3u8`, {}, { isPlaylist: true });
+    const contents = await (await askFilm(film, 'contents', { doubted: 'none' })).json();
+    expect(contents.video[0]).toMatchObject({ codec: 'mpeg2video' });
+    if (playlist === 'master') continue;
+    const [segment] = /^\/film.*$/m.exec(await (await fetch(film)).text())!;
+    const { headers } = await fetch(origin + segment, { method: 'HEAD' });
+    expect(headers.get('content-type')).toBe('application/octet-stream');
+  }
 });
 
 test('the duration of an audio file with a cover follows from its size', async () => {
@@ -341,10 +401,10 @@ test('the duration of an audio file with a cover follows from its size', async (
   expect(contents.duration).toBeCloseTo(60, 0);
 });
 
-test('the contents of a closed film are soon forgotten, since its URL may lead to another file later', async () => {
+test('the contents of a closed film are soon forgotten, those of a clip at once: its URL may lead to another file', async () => {
   const soundOf = (seconds: number) => {
-    const args = ['-loglevel', 'error', '-f', 'lavfi', '-i', `sine=d=${seconds}`, '-f', 'mp3', '-'];
-    return execFileSync(findProgram('ffmpeg')!, args);
+    const input = ['-f', 'lavfi', '-i', `sine=r=8000:d=${seconds}`];
+    return execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...input, '-b:a', '8k', '-f', 'mp3', '-']);
   };
   let file = soundOf(2);
   const host = await startHost((_, response) => response.writeHead(200, { 'content-length': file.length }).end(file));
@@ -359,8 +419,10 @@ test('the contents of a closed film are soon forgotten, since its URL may lead t
     return Math.round(duration);
   };
   expect(await readSeconds()).toBe(2);
+  file = soundOf(200);
+  expect(await readSeconds()).toBe(200);
   file = soundOf(9);
-  expect(await readSeconds()).toBe(2);
+  expect(await readSeconds()).toBe(200);
   vi.advanceTimersByTime(10_000);
   expect(await readSeconds()).toBe(9);
 });
@@ -387,7 +449,7 @@ test('an open range states the total size, though its host does not', async () =
 
 test.each([
   ['a channel', {}, [200, 200]],
-  ['a film', { 'content-length': 4 }, [200, 403]],
+  ['a film', { 'content-length': 4 }, [200, 200]],
 ])('%s that is refused right after it was sent', async (_, headers, expected) => {
   let requests = 0;
   const host = await startHost((_request, response) => {
@@ -506,7 +568,8 @@ test.each([
 });
 
 test.each<[string, number, OutgoingHttpHeaders]>([
-  ['an error', 403, {}],
+  ['a refusal', 403, {}],
+  ['an error', 500, {}],
   ['a page', 200, { 'content-type': 'text/html' }],
   ['a redirect to a page', 302, { location: '/page' }],
 ])('a film continues from a new link once its host answers the old one with %s', async (_, status, headers) => {
@@ -523,21 +586,25 @@ test.each<[string, number, OutgoingHttpHeaders]>([
         .writeHead(206, { 'content-range': `bytes ${start}-9/10`, 'content-length': 10 - start })
         .end('0123456789'.slice(start));
   });
-  // Browsers request later ranges from the redirect's target.
-  let address = await openFilm(`${host}/film.mp4`);
+  const film = await openFilm(`${host}/film.mp4`);
+  let address = film;
   const read = async (range: string) => {
     const response = await fetch(address, { headers: { range } });
     address = response.url;
     return response.text();
   };
   expect(await read('bytes=0-')).toBe('0123456789');
+  // Browsers request later ranges from the redirect's target, but programs begin with the film's URL each time.
+  address = film;
+  expect(await read('bytes=2-')).toBe('23456789');
+  expect(asked, 'the link is used again').toEqual(['/film.mp4', '/1', '/1']);
   valid = newest = 2;
   expect(await read('bytes=4-')).toBe('456789');
   valid = 3;
   asked.length = 0;
   expect(await read('bytes=8-')).not.toBe('89');
   expect(asked.slice(0, 3), 'a dead link is tried once more').toEqual(['/2', '/film.mp4', '/2']);
-  expect(asked.length).toBeLessThan(5);
+  expect(asked.length).toBeLessThan(8);
 });
 
 test('a dead film whose URL has a hash is requested once, and a playlist sent as a page keeps its link', async () => {
@@ -546,10 +613,10 @@ test('a dead film whose URL has a hash is requested once, and a playlist sent as
     asked.push(url);
     if (url === '/channel') response.writeHead(302, { location: '/link' }).end();
     else if (url === '/link') response.writeHead(200, { 'content-type': 'text/html' }).end('#EXTM3U');
-    else response.writeHead(asked.length > 1 ? 403 : 200, { 'content-length': 4 }).end('film');
+    else response.writeHead(asked.length > 1 ? 404 : 200, { 'content-length': 4 }).end('film');
   });
   const film = await openFilm(`${host}/film#.mp4`);
-  expect([(await fetch(film)).status, (await fetch(film)).status]).toEqual([200, 403]);
+  expect([(await fetch(film)).status, (await fetch(film)).status]).toEqual([200, 404]);
   const { url } = await fetch(await openFilm(`${host}/channel`, {}, { isPlaylist: true }));
   await fetch(url);
   expect(asked).toEqual(['/film', '/film', '/channel', '/link', '/link']);
@@ -621,6 +688,22 @@ test('segments are requested with the cookies that their playlist has set', asyn
   const segments = playlist.match(/^\/film.*$/gm) ?? [];
   const responses = await Promise.all(segments.map((segment) => fetch(origin + segment)));
   expect(responses.map(({ status }) => status)).toEqual([200, 200]);
+});
+
+test('a host may send a master playlist only once, and limit the requests for segments', async () => {
+  const asked: string[] = [];
+  const host = await startHost(({ url = '' }, response) => {
+    asked.push(url);
+    if (url === '/film.m3u8' && asked.length === 1) response.end('#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\n/1.ts\n');
+    else
+      response.writeHead(url === '/film.m3u8' ? 403 : asked.filter((one) => one === url).length > 1 ? 200 : 429).end();
+  });
+  const address = await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true });
+  const [first, second] = [await (await fetch(address)).text(), await (await fetch(address)).text()];
+  expect(second).toBe(first);
+  const headers = { 'user-agent': 'Lavf/61.7.100' };
+  const segment = /^\/film.*(?=~)/m.exec(first)![0];
+  expect((await fetch(origin + segment, { headers })).status).toBe(200);
 });
 
 test('a playlist in place of a file is not sent to the browser, whatever its content type', async () => {

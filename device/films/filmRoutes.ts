@@ -20,6 +20,8 @@ const TRAFFIC_INTERVAL_MS = 1000;
  * possibly with the other one of its two player engines. Later, the same URL may lead to another file.
  */
 const KEEP_FILE_MS = 10_000;
+/** The contents of a shorter file aren't kept, since the film may soon replace a clip such as "Being downloaded". */
+const MIN_KEPT_S = 180;
 
 interface FilmsOptions {
   /** The folder of the user's data. */
@@ -60,6 +62,7 @@ export function createFilmRoutes({ home, downloads, ownAddress }: FilmsOptions):
     film.wholeFile = before?.wholeFile;
     film.isRecording = before?.isRecording;
     film.knownContents = before?.knownContents;
+    film.playlists.master = before?.playlists.master;
     open.set(film.token, film);
     recent.add(film);
     const output = new PassThrough();
@@ -87,8 +90,9 @@ export function createFilmRoutes({ home, downloads, ownAddress }: FilmsOptions):
     if (film.knownContents) return film.knownContents;
     film.probe ??= probeFilm(film, ffprobeBeside(film.ffmpeg));
     const contents = await film.probe;
+    const isLasting = film.isListedAsChannel || (contents.duration ?? 0) >= MIN_KEPT_S;
     // A reopened HLS film is probed again, since that also records the segment times in `film.playlists`.
-    if (contents.duration && contents.container !== 'hls') film.knownContents = contents;
+    if (isLasting && contents.container !== 'hls') film.knownContents = contents;
     return contents;
   };
   control.post('/:token/traffic', (context) => {
@@ -143,9 +147,10 @@ export function createFilmRoutes({ home, downloads, ownAddress }: FilmsOptions):
     const track = contents?.text.find((text) => text.stream === stream && !text.isBitmap);
     if (!film?.ffmpeg || !contents || !track) return context.notFound();
     const from = Number(start) || 0;
+    const signal = AbortSignal.any([context.req.raw.signal, film.ended]);
     const lines =
       contents.container === 'hls'
-        ? Readable.from(readPlaylistText(film, track.stream, from, contents.firstTime), { objectMode: false })
+        ? Readable.from(readPlaylistText(film, track.stream, from, contents.firstTime, signal), { objectMode: false })
         : startTextStream(film, film.ffmpeg, from, track, contents);
     return sendStream(context, lines, UNKEPT);
   });
@@ -155,6 +160,11 @@ export function createFilmRoutes({ home, downloads, ownAddress }: FilmsOptions):
     const request = readFeedRequest(await context.req.json());
     const contents = await contentsOf(film).catch(() => null);
     if (!contents) return context.notFound();
+    if (film.isListedAsChannel) {
+      // The tracks of a channel may change while it plays, so the next opening reads them again.
+      film.probe = Promise.resolve(contents);
+      film.knownContents = undefined;
+    }
     return sendStream(context, startFeed(film, film.ffmpeg, request, contents, await featuresOf(film.ffmpeg)), UNKEPT);
   });
 
@@ -167,10 +177,12 @@ export function createFilmRoutes({ home, downloads, ownAddress }: FilmsOptions):
     isForProgram: boolean,
   ) => {
     if (!film || !URL.canParse(address) || !film.isAllowed(address)) return context.notFound();
+    // ffmpeg requests segments by the browser's paths, and after a redirect also the film's playlist.
+    const isPart = mark !== undefined || !film.isOwn(address);
     const request = {
       address,
       mark,
-      isForProgram,
+      isForProgram: isForProgram || (isPart && /^Lavf/.test(context.req.header('user-agent') ?? '')),
       method: context.req.method,
       range: context.req.header('range'),
       signal: AbortSignal.any([context.req.raw.signal, film.ended]),

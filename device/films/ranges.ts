@@ -20,6 +20,9 @@ const PEEK_MS = 5000;
 const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
 const PAGE_HEAD_BYTES = 64;
+/** The first bytes of a PNG, JPEG, GIF or BMP file. */
+const PICTURE = /^(\x89PNG|\xff\xd8\xff|GIF8|BM)/;
+const MAX_PICTURE_BYTES = 64 * 1024;
 /** Status sent to the player if the host returns a media file instead of a playlist, or the other way round. */
 const WRONG_KIND = 415;
 /**
@@ -28,6 +31,8 @@ const WRONG_KIND = 415;
  */
 const MAX_LOST_SUBTITLES_MS = 5000;
 const emptySubtitle = () => new Response('WEBVTT\n', { headers: { 'content-type': 'text/vtt' } });
+/** A web page in place of a film could otherwise run scripts in Kinzo's origin if somebody opened it. */
+const GUARDED = { 'cache-control': 'no-store', 'content-security-policy': 'sandbox' };
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
 
 /** Responds to a player's request for the film, a playlist or a segment. */
@@ -62,14 +67,33 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   };
   const redirectTo = (path: string) =>
     new Response(null, { status: 302, headers: { location: mark ? withPlaylistMark(path, mark) : path } });
+  const sendPlaylist = (text: string, from: string) => {
+    const playlist = mark && film.playlists.rewrite(text, from, mark, request.isForProgram);
+    if (!playlist) return new Response(null, { status: WRONG_KIND });
+    return new Response(playlist.text, { headers: { ...GUARDED, 'content-type': playlist.type } });
+  };
+  // At each seek, ffmpeg requests the film's URL again, which may count as a new link.
+  if (!mark && film.linkPath && film.pathOf(address) === film.path) return redirectTo(film.linkPath);
   const response = await requestRange(film, request).catch(toWholeFileFailure);
-  if (response instanceof Error) return lost(response);
-  const { headers, body: raw } = response;
+  const isError = response instanceof Error;
+  const isRefused = isError ? !request.signal.aborted : response.status >= 400 && response.status !== 416;
+  const isKeptLink = !mark && film.linkPath === film.pathOf(address);
   // Players request later ranges from the redirect's target, which may expire during a long pause.
-  if (film.hasExpired(address, response)) {
-    raw.destroy();
+  const hasExpired = !isError && film.hasExpired(address, response);
+  if ((isRefused && isKeptLink) || hasExpired) {
+    if (!isError) response.body.destroy();
+    // If the new link is refused too, fewer retries are enough: those of the old one have taken seconds.
+    if (!hasExpired) film.hasBegun = false;
+    film.dropLink();
     return redirectTo(film.path);
   }
+  const { master } = film.playlists;
+  if (isRefused && isFilm && mark && master) {
+    if (!isError) response.body.destroy();
+    return sendPlaylist(master.text, master.url);
+  }
+  if (isError) return lost(response);
+  const { headers, body: raw } = response;
   // Otherwise, the player would take the page for a damaged segment, and the film for one that it can't decode.
   const status = !isFilm && (await isWebPage(response, request.signal)) ? 404 : response.status;
   if (status >= 300 && status < 400 && headers.location) {
@@ -99,41 +123,62 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     return refuse(status);
   }
   film.traffic.succeed(address);
+  if (!isFilm && !mark) film.hasSegments = true;
   if (isSubtitle) film.lostSubtitlesMs = 0;
   if (isFilm) film.noteLoaded(address);
   if (isFilm && headers['content-length']) film.traffic.hasLength = true;
-  // A web page in place of a film could otherwise run scripts in Kinzo's origin if somebody opened it.
-  const guarded = { 'cache-control': 'no-store', 'content-security-policy': 'sandbox' };
-  const passed: Record<string, string> = { ...guarded };
-  for (const name of PASSED_ON) if (headers[name] !== undefined) passed[name] = headers[name];
   if (request.method === 'HEAD') {
     raw.destroy();
-    return new Response(null, { status, headers: passed });
+    return new Response(null, { status, headers: headersForPlayer(headers, isFilm) });
   }
-  const wrongKind = () => {
-    raw.destroy();
-    return new Response(null, { status: WRONG_KIND });
-  };
-  if (mark) {
-    // Checks the beginning first, since a media file in place of a playlist may be endless.
-    const head = await peek(raw, PLAYLIST_HEAD_BYTES, request.signal);
-    if (head.length >= PLAYLIST_HEAD_BYTES && !playlistKind(head.toString('utf8'))) return wrongKind();
-    const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes)).catch(toExternalFailure);
-    if (text instanceof Error) return lost(text);
-    const playlist = film.playlists.rewrite(text, address, mark, request.isForProgram);
-    if (!playlist) return wrongKind();
-    return new Response(playlist.text, { headers: { ...guarded, 'content-type': playlist.type } });
-  }
+  if (!mark) return sendMedia(context, film, request, response, note);
+  // Checks the beginning first, since a media file in place of a playlist may be endless.
+  const head = await peek(raw, PLAYLIST_HEAD_BYTES, request.signal);
+  if (head.length >= PLAYLIST_HEAD_BYTES && !playlistKind(head.toString('utf8'))) return rejectKind(raw);
+  const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes)).catch(toExternalFailure);
+  return text instanceof Error ? lost(text) : sendPlaylist(text, address);
+}
+
+function rejectKind(body: Readable): Response {
+  body.destroy();
+  return new Response(null, { status: WRONG_KIND });
+}
+
+function headersForPlayer(headers: ExternalResponse['headers'], isFilm: boolean): Record<string, string> {
+  const passed: Record<string, string> = { ...GUARDED };
+  for (const name of PASSED_ON) if (headers[name] !== undefined) passed[name] = headers[name];
+  // Shaka Player trusts the type of a segment, and examines the data only if the type is unknown.
+  if (!isFilm && /^(image\/|text\/html)/i.test(headers['content-type'] ?? ''))
+    passed['content-type'] = 'application/octet-stream';
+  return passed;
+}
+
+/** Passes on the film or a segment, once the host has begun to send it. */
+async function sendMedia(
+  context: Context,
+  film: Film,
+  request: RangeRequest,
+  response: ExternalResponse,
+  note: (failure: Partial<FilmFailure>) => void,
+): Promise<Response> {
+  const { status, headers, body } = response;
+  const isFilm = film.isOwn(request.address);
   // Rejects an HLS playlist in place of a file, since the browser would load its segments without the companion.
   if (isFilm && (!request.range || request.range.startsWith('bytes=0-'))) {
-    const head = await peek(raw, HLS_HEAD_BYTES, withTimeout(request.signal, PEEK_MS));
-    if (playlistKind(head.toString('utf8', 0, HLS_HEAD_BYTES)) === 'hls') return wrongKind();
+    const head = await peek(body, HLS_HEAD_BYTES, withTimeout(request.signal, PEEK_MS));
+    if (playlistKind(head.toString('utf8', 0, HLS_HEAD_BYTES)) === 'hls') return rejectKind(body);
   }
-  const body = Readable.from(streamBody(film, request, response, note), { objectMode: false });
-  body.once('close', () => film.traffic.stopWaiting(request));
+  const passed = headersForPlayer(headers, isFilm);
+  const pictureBytes = isFilm ? 0 : await skipPicture(response, request.signal);
+  if (pictureBytes > 0) {
+    if (passed['content-length']) passed['content-length'] = String(Number(passed['content-length']) - pictureBytes);
+    delete passed['content-range'];
+  }
+  const stream = Readable.from(streamBody(film, request, response, note, pictureBytes), { objectMode: false });
+  stream.once('close', () => film.traffic.stopWaiting(request));
   if (isFilm && !film.wholeFile && status === 206 && request.range === 'bytes=0-')
-    keepIndex(film, body, Number(headers['content-range']?.split('/')[1]));
-  return sendStream(context, body, passed, status);
+    keepIndex(film, stream, Number(headers['content-range']?.split('/')[1]));
+  return sendStream(context, stream, passed, pictureBytes > 0 ? 200 : status);
 }
 
 /** Whether a new request returns the same first bytes: true for a recording, false for a live channel. */
@@ -154,13 +199,14 @@ export async function returnsSameStart(film: Film): Promise<boolean> {
 
 /**
  * Passes the body on at the player's pace. After a lost or silent connection, resumes at the same byte if the host
- * supports ranges.
+ * supports ranges. `sent` is the number of bytes already read from `first`.
  */
 async function* streamBody(
   film: Film,
   request: RangeRequest,
   first: ExternalResponse,
   note: (failure: Partial<FilmFailure>) => void,
+  sent = 0,
 ): AsyncGenerator<Uint8Array> {
   const length = Number(first.headers['content-length'] ?? Number.NaN);
   const begin = Number(/^bytes (\d+)-/.exec(first.headers['content-range'] ?? '')?.[1] ?? 0);
@@ -174,12 +220,12 @@ async function* streamBody(
     if (sent >= BEGINNING_BYTES) film.beginning = Buffer.concat(beginning).subarray(0, BEGINNING_BYTES);
   };
   let response = first;
-  let sent = 0;
   let retries = 0;
   for (;;) {
     let failure: ExternalFailure | WholeFileFailure;
     const idleTimeout = createIdleTimeout(response.body);
-    const connection = { isIdle: false, close: () => void response.body.destroy() };
+    const isFromBrowser = !request.isForProgram && /^bytes=\d+-$/.test(request.range ?? '');
+    const connection = { isIdle: false, isFromBrowser, close: () => void response.body.destroy() };
     if (canResume && film.isOwn(request.address)) film.connections.add(connection);
     try {
       idleTimeout.start();
@@ -238,6 +284,20 @@ async function isWebPage({ status, headers, body }: ExternalResponse, signal: Ab
   if (status >= 300 || !/^text\/html/i.test(headers['content-type'] ?? '')) return false;
   const head = await peek(body, PAGE_HEAD_BYTES, withTimeout(signal, PEEK_MS));
   return /^\s*<(!doctype|html|head|script)/i.test(head.toString());
+}
+
+/** Skips the small picture behind which some hosts hide MPEG-TS segments. Returns its length, or 0 if there is none. */
+async function skipPicture({ headers, body }: ExternalResponse, signal: AbortSignal): Promise<number> {
+  // ffmpeg requests whole segments as a range.
+  const isFromStart = headers['content-range']?.startsWith('bytes 0-') ?? true;
+  const limited = withTimeout(signal, PEEK_MS);
+  if (!isFromStart || !PICTURE.test((await peek(body, 4, limited)).toString('latin1'))) return 0;
+  const head = await peek(body, MAX_PICTURE_BYTES, limited);
+  const isSegment = (at: number) => [0, 188, 376, 564].every((packet) => head[at + packet] === 0x47);
+  const length = head.findIndex((_, at) => isSegment(at));
+  if (length <= 0) return 0;
+  body.read(length);
+  return length;
 }
 
 async function describeRefusal({ status, headers, body }: ExternalResponse): Promise<Partial<FilmFailure>> {

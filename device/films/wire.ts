@@ -150,6 +150,12 @@ export function isEndless({ container, isLive = false }: FilmContents): boolean 
   return isLive && container !== 'dash' && container !== 'hls';
 }
 
+/** The video stream or variant to play: the largest of up to 1080 lines, else the smallest. */
+export function bestVideo<Video extends { height: number }>(videos: readonly Video[]): Video | undefined {
+  const bySize = videos.toSorted((one, other) => other.height - one.height);
+  return bySize.find(({ height }) => height <= 1080) ?? bySize.at(-1);
+}
+
 /** Start times and durations of a text track's cues, in milliseconds. */
 export interface CueTimes {
   starts: number[];

@@ -1,4 +1,5 @@
 // Replaces the URLs in HLS playlists with paths of the companion. Drops unknown tags, since they may contain URLs too.
+import { bestVideo } from '../wire';
 
 interface HlsOptions {
   /** Start position in seconds. Earlier segments are omitted, except from live playlists. */
@@ -56,6 +57,30 @@ function* linesOf(text: string): Generator<string> {
     if (++count > MAX_LINES || line.length > MAX_LINE_LENGTH) throw new RangeError('The playlist is too large');
     if (line.trim() !== '') yield line.trim();
   }
+}
+
+/** A variant's attributes and address. */
+const VARIANT = /^#EXT-X-STREAM-INF:(.*)\n(?:#.*\n){0,9}([^#].*)$/gm;
+
+/**
+ * Omits all variants but the best, and the sound that only they use. ffmpeg would load the beginning of each, and many
+ * hosts limit the number of requests.
+ */
+export function withBestVariant(playlist: string): string {
+  const text = [...linesOf(playlist)].join('\n');
+  const variants = [...text.matchAll(VARIANT)].map(([, attributes = '', address]) => {
+    const { RESOLUTION = '', AUDIO } = readAttributes(attributes);
+    return { address, sound: AUDIO, height: Number(RESOLUTION.split('x')[1]) || 0 };
+  });
+  const best = bestVideo(variants);
+  if (!best?.height || variants.length === 1) return playlist;
+  const omitted = new Set(variants.map(({ sound }) => sound));
+  // The same video may be listed several times, each time with other sound.
+  for (const { address, sound } of variants) if (address === best.address) omitted.delete(sound);
+  let index = 0;
+  return text
+    .replace(VARIANT, (variant) => (variants[index++] === best ? variant : ''))
+    .replace(/^#EXT-X-MEDIA:(.*)$/gm, (line, list) => (omitted.has(readAttributes(list)['GROUP-ID']) ? '' : line));
 }
 
 /** `segmentStarts` are in seconds, and empty for live and master playlists. */

@@ -1,7 +1,9 @@
 // Reads the subtitles of HLS films, which ffmpeg ignores.
+import { setTimeout as wait } from 'node:timers/promises';
 import { fetchExternal } from '../../externalHttp';
 import { createIdleTimeout } from '../../idleTimeout';
 import type { Film } from '../film';
+import { withinLimit } from '../filmHost';
 import { readText } from '../ranges';
 import { type FilmText, parseClockTime } from '../wire';
 import { readAttributes } from './hls';
@@ -11,19 +13,16 @@ const FIRST_STREAM = 10_000;
 const MAX_BYTES = 4 * 1024 * 1024;
 const TIMEOUT_MS = 15_000;
 const MAX_RENDITIONS = 200;
-const AT_ONCE = 6;
+/** Number of segments that load at once. The others follow one by one, since many hosts limit the number of requests. */
+const FIRST_SEGMENTS = 6;
+const INTERVAL_MS = 500;
 
 /** Returns null on failure, since the film plays without subtitles too. */
 async function read(film: Film, address: string, base: string): Promise<{ url: string; text: string } | null> {
   try {
     const url = new URL(address, base).href;
-    const response = await fetchExternal({
-      url,
-      headers: film.headersFor(url),
-      cookies: film.cookies,
-      signal: film.ended,
-      timeoutMs: TIMEOUT_MS,
-    });
+    const request = { url, headers: film.headersFor(url), cookies: film.cookies, timeoutMs: TIMEOUT_MS };
+    const response = await withinLimit(film, () => fetchExternal({ ...request, signal: film.ended }), film.ended);
     const idleTimeout = createIdleTimeout(response.body);
     idleTimeout.start();
     const text = await readText(response.body, MAX_BYTES, idleTimeout.start).finally(idleTimeout.end);
@@ -36,7 +35,7 @@ async function read(film: Film, address: string, base: string): Promise<{ url: s
 const linesOf = (text: string) => text.split(/\r?\n/).map((line) => line.trim());
 
 async function renditionsOf(film: Film): Promise<{ base: string; renditions: Record<string, string>[] }> {
-  const { url = '', text = '' } = (await read(film, film.source.href, film.source.href)) ?? {};
+  const { url = '', text = '' } = film.playlists.master ?? (await read(film, film.source.href, film.source.href)) ?? {};
   const renditions = linesOf(text)
     .filter((line) => line.startsWith('#EXT-X-MEDIA:'))
     .slice(0, MAX_RENDITIONS)
@@ -65,6 +64,7 @@ export async function* readPlaylistText(
   stream: number,
   start: number,
   firstTime = 0,
+  signal = film.ended,
 ): AsyncGenerator<string> {
   const { base, renditions } = await renditionsOf(film);
   const address = renditions[stream - FIRST_STREAM]?.URI;
@@ -78,9 +78,10 @@ export async function* readPlaylistText(
     else if (line && !line.startsWith('#')) (end > start ? coming : past).push(line);
   }
   const segments = coming.concat(past);
-  while (segments.length > 0 && !film.ended.aborted) {
-    const asked = segments.splice(0, AT_ONCE).map((segment) => read(film, segment, playlist.url));
+  for (let count = FIRST_SEGMENTS; segments.length > 0 && !signal.aborted; count = 1) {
+    const asked = segments.splice(0, count).map((segment) => read(film, segment, playlist.url));
     for (const segment of asked) yield eventsOf((await segment)?.text ?? '', firstTime);
+    if (segments.length > 0) await wait(INTERVAL_MS, undefined, { signal }).catch(() => {});
   }
 }
 

@@ -52,6 +52,19 @@ test('ffmpeg gets no subtitles of an HLS film', () => {
   expect([read(false), read(true)]).toEqual([['TYPE=AUDIO', 'TYPE=SUBTITLES'], ['TYPE=AUDIO']]);
 });
 
+test('ffmpeg gets the best variant of an HLS film, with all of its sounds', () => {
+  const sounds = ['low', 'stereo', 'surround', 'unused'].map((id) => `#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="${id}"\n`);
+  const variants = [
+    ['640x360', 'low'],
+    ['1920x1080', 'stereo'],
+    ['1920x1080', 'surround'],
+    ['3840x2160', 'low'],
+  ].map(([size, sound]) => `#EXT-X-STREAM-INF:RESOLUTION=${size},AUDIO="${sound}"\n${size}.m3u8\n`);
+  const master = ['#EXTM3U\n', ...sounds, ...variants].join('');
+  const text = create().rewrite(master, HOST, { variant: 0, start: 0 }, true)?.text;
+  expect(text?.match(/(?<=GROUP-ID=")\w+|\w+(?=\.m3u8)/g)).toEqual(['stereo', 'surround', 'unused', '1920x1080']);
+});
+
 test('a DASH manifest keeps its templates', () => {
   const manifest =
     '<MPD xmlns="urn:x"><BaseURL>https://b.example/v/?a=1&amp;b=2</BaseURL><SegmentTemplate media="/s/$Number%05d$.m4s" initialization="i.mp4"/></MPD>';

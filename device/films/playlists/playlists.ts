@@ -1,5 +1,5 @@
 import { rewriteDash } from './dash';
-import { rewriteHls } from './hls';
+import { rewriteHls, withBestVariant } from './hls';
 
 /**
  * Identifies one of a film's playlists. `withPlaylistMark` appends it to the path. Only responses to such paths are
@@ -51,6 +51,10 @@ export class Playlists {
   isTooLarge = false;
   /** URL of a DASH film's manifest. Most URLs in it are relative to that. */
   manifestAddress: string | undefined;
+  /** The last loaded master playlist. Reused when the host refuses the next request, since some send it only once. */
+  master: { url: string; text: string } | undefined;
+  /** Whether variants of an HLS film have been omitted for ffmpeg. Setting false prevents that from then on. */
+  omitsVariants: boolean | undefined;
   /** Format of the film's main playlist, once that is read. */
   kind: 'hls' | 'dash' | null = null;
 
@@ -102,12 +106,15 @@ export class Playlists {
         this.manifestAddress = address;
         this.prefixPathOf(address, address);
       }
+      const hls = kind === 'hls' && isForProgram && this.omitsVariants !== false ? withBestVariant(text) : text;
+      if (hls !== text) this.omitsVariants = true;
       const written =
         kind === 'hls'
-          ? rewriteHls(text, { start: mark.start, variables: this.variables, base, pathOf, isForProgram })
+          ? rewriteHls(hls, { start: mark.start, variables: this.variables, base, pathOf, isForProgram })
           : { text: rewriteDash(text, { base, pathOf, isForProgram }), segmentStarts: [] };
       this.read.set(mark.variant, { ...own, segmentStarts: written.segmentStarts });
       if (mark.variant === 0) this.kind = kind;
+      if (mark.variant === 0 && text.includes('#EXT-X-STREAM-INF:')) this.master = { url: address, text };
       return { text: written.text, type: kind === 'hls' ? 'application/vnd.apple.mpegurl' : 'application/dash+xml' };
     } catch (error) {
       this.isTooLarge ||= error instanceof RangeError;

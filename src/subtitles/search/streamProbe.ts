@@ -57,7 +57,8 @@ export function createStreamProbe({ openHttp, clock }: HttpServices): StreamProb
       }
     }
 
-    const isReadable = /^https?:\/\//i.test(url);
+    // A playlist has neither a hash nor an index, and some hosts send it only once: the player needs it.
+    const isReadable = /^https?:\/\//i.test(url) && !/\.(m3u8|mpd)\b/i.test(url);
     const tryRead = async (first: number, last: number) =>
       isReadable ? rangeRead(first, last).catch(() => null) : null;
     const head = tryRead(0, MKV_HEAD_BYTES - 1);

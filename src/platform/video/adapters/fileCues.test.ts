@@ -26,3 +26,27 @@ test('a cue from the very start of the film is still shown after a seek into it'
   texts.select(0, 5);
   await expect.poll(() => shown?.at(5)).toMatchObject({ text: 'Long ago' });
 });
+
+test('the subtitles of an HLS film are read from the position on, until all are known', async () => {
+  const starts: number[] = [];
+  const film = {
+    cueTimes: async () => [],
+    async *text(_stream: number, start: number, signal: AbortSignal) {
+      starts.push(start);
+      if (start < 500) await new Promise((_, reject) => signal.addEventListener('abort', reject));
+    },
+  };
+  const controller = { showCues: () => {}, cuesChanged: () => {} };
+  const contents = { container: 'hls', duration: 900, text: [{ stream: 2, codec: 'webvtt' }] };
+  const texts = new FileCues(
+    controller as unknown as MediaController,
+    film as unknown as OpenFilm,
+    contents as unknown as FilmContents,
+    new AbortController().signal,
+  );
+  texts.select(0, 5);
+  for (const at of [5, 300, 305, 600]) texts.readSeparately(at);
+  await new Promise((resolve) => setTimeout(resolve));
+  texts.readSeparately(700);
+  expect(starts).toEqual([5, 300, 600]);
+});

@@ -1,4 +1,4 @@
-import { type FeedMessage, type FilmContents, hasSeparateText } from '../../../../device/films/wire';
+import { type FeedMessage, type FilmContents, type FilmText, hasSeparateText } from '../../../../device/films/wire';
 import { CueList, parseAssCue } from '../cues';
 import type { MediaController } from '../mediaController';
 import type { OpenFilm } from './film';
@@ -9,12 +9,15 @@ type LineReader = ReturnType<CueList['reader']>;
 const MAX_CUE_MS = 30_000;
 /** Some files store a cue this long before the video to which it belongs. */
 const HELD_EARLY_S = 3;
+/** About how much of an HLS film's subtitles the companion loads at once. */
+const LOADED_AT_ONCE_S = 10;
 
 /** The cues of a film's text tracks. The companion reads them with the feed, or separately. */
 export class FileCues {
   private readonly lists = new Map<number, CueList>();
   private readonly feedReaders = new Map<number, LineReader>();
-  private readonly readApart = new Set<number>();
+  /** The track that is read separately, and the part of the film for which it has been read, in seconds. */
+  private separate = { stream: -1, from: 0, to: 0, ends: new AbortController() };
   private selected = -1;
   /** Where the feed starts, in seconds. `caughtUp` holds the track and the start for which `catchUp` last ran. */
   private readFrom = 0;
@@ -33,15 +36,18 @@ export class FileCues {
     }
   }
 
+  /** Undefined for subtitles that are pictures. */
+  private get selectedText(): FilmText | undefined {
+    const track = this.contents.text[this.selected];
+    return track?.isBitmap ? undefined : track;
+  }
+
   /** Shows the track at `index`, or none for -1, while the film is at `at`. */
   select(index: number, at: number): void {
     this.selected = index;
-    const track = this.contents.text[index];
-    const isText = track !== undefined && !track.isBitmap;
-    this.controller.showCues(isText ? (this.lists.get(track.stream) ?? null) : null);
-    // Reading the subtitles of an HLS film can take a while, so it starts at the current position.
-    if (isText && hasSeparateText(this.contents))
-      this.readWhole(track.stream, this.contents.container === 'hls' ? at : 0);
+    const track = this.selectedText;
+    this.controller.showCues((track && this.lists.get(track.stream)) ?? null);
+    this.readSeparately(at);
     this.catchUp();
   }
 
@@ -59,12 +65,26 @@ export class FileCues {
     if (line.startsWith('Dialogue:')) this.controller.cuesChanged();
   }
 
-  private async readWhole(stream: number, from: number): Promise<void> {
-    if (this.readApart.has(stream)) return;
-    this.readApart.add(stream);
+  /**
+   * Reads the selected track if the feed doesn't contain it. In an HLS film that takes minutes, so reading begins at
+   * `at`, and again after a seek to a part that hasn't been read.
+   */
+  async readSeparately(at: number): Promise<void> {
+    const { stream } = this.selectedText ?? {};
+    if (stream === undefined || !hasSeparateText(this.contents)) return;
+    const from = this.contents.container === 'hls' ? at : 0;
+    const last = this.separate;
+    if (stream === last.stream && from >= last.from && from <= last.to) return;
+    last.ends.abort();
+    const reading = { stream, from, to: from + LOADED_AT_ONCE_S, ends: new AbortController() };
+    this.separate = reading;
     const read = this.lists.get(stream)?.reader();
     try {
-      for await (const line of this.film.text(stream, from, this.signal)) this.take(line, read);
+      for await (const line of this.film.text(stream, from, AbortSignal.any([this.signal, reading.ends.signal]))) {
+        this.take(line, read);
+        reading.to = Math.max(reading.to, parseAssCue(line.trimEnd(), false)?.start ?? 0);
+      }
+      Object.assign(reading, { from: 0, to: Number.POSITIVE_INFINITY });
     } catch {
       // The film plays on without the remaining cues.
     }
@@ -75,9 +95,9 @@ export class FileCues {
    */
   private async catchUp(): Promise<void> {
     const { selected, readFrom } = this;
-    const track = this.contents.text[selected];
+    const track = this.selectedText;
     const wanted = `${selected} ${readFrom}`;
-    if (!track || track.isBitmap || readFrom === 0 || wanted === this.caughtUp) return;
+    if (!track || readFrom === 0 || wanted === this.caughtUp) return;
     this.caughtUp = wanted;
     const at = readFrom * 1000;
     const { starts = [], durations = [] } = (await this.film.cueTimes().catch(() => []))[selected] ?? {};

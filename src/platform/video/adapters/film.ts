@@ -34,6 +34,8 @@ export interface OpenFilm extends FilmOpened {
   /** Whether the host sends the same data again from the beginning, which a live channel doesn't. */
   returnsSameStart(): Promise<boolean>;
   contents(): Promise<FilmContents>;
+  /** Like `contents`, but never from an earlier opening, when the URL may have led to another file. */
+  ownContents(): Promise<FilmContents>;
   /**
    * Asks ffmpeg whether it can read the film, to find out why playback failed. A film that `hasPlayed` is always read
    * again, since the host may have replaced it. Any other is read only once each time it is opened.
@@ -97,6 +99,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
       contents ??= ask('contents', { doubted: 'none' } satisfies ContentsRequest);
       return contents;
     },
+    ownContents: () => ask('contents', { doubted: 'kept' } satisfies ContentsRequest),
     isReadable: (hasPlayed) =>
       ask('contents', { doubted: hasPlayed ? 'all' : 'kept' } satisfies ContentsRequest).then(
         () => true,
