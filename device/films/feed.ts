@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process';
 import { PassThrough, type Readable } from 'node:stream';
 import {
   type FeedCheck,
@@ -20,6 +21,7 @@ import {
   type FeedRequest,
   type FilmContents,
   type FilmText,
+  isEndless,
 } from './wire';
 
 /**
@@ -30,6 +32,8 @@ const LEADS_S = [0, 4, 12, 40, 150];
 const WITHOUT_INDEX = /^(mpegts|mpeg)$/;
 /** Limit for the data buffered while waiting for a key frame. Beyond it, the attempt is accepted without one. */
 const MAX_HELD_BYTES = 32 * 1024 * 1024;
+/** How long ffmpeg may have no output while a channel's data arrives. */
+const MAX_QUIET_S = 5;
 
 function frame(kind: number, body: Uint8Array): Buffer {
   const head = Buffer.alloc(FEED_HEAD_BYTES);
@@ -73,6 +77,28 @@ export function startTextStream(
   const lines = child.stdout as Readable;
   lines.once('close', () => child.kill('SIGKILL'));
   return lines;
+}
+
+/**
+ * Calls `report` when ffmpeg has no more output for a channel whose data still arrives. It can't follow a change of the
+ * stream numbers or of the sound format.
+ */
+function onStandstill(film: Film, child: ChildProcess, report: () => void): void {
+  const media = child.stdio[1] as Readable | undefined;
+  let hasMedia = false;
+  let quietS = 0;
+  let readBytes = 0;
+  const clock = setInterval(() => {
+    const { bytes } = film.traffic.now();
+    quietS = hasMedia && bytes > readBytes && !media?.isPaused() ? quietS + 1 : 0;
+    readBytes = bytes;
+    if (quietS > MAX_QUIET_S) report();
+  }, 1000);
+  media?.on('data', () => {
+    hasMedia = true;
+    quietS = 0;
+  });
+  child.once('close', () => clearInterval(clock));
 }
 
 /**
@@ -153,6 +179,8 @@ export function startFeed(
       hasMedia = true;
       send(FEED_FRAME.media, chunk);
     });
+    // The page then opens the channel again.
+    if (isEndless(contents)) onStandstill(film, child, () => end(false));
     eachLine(pipes[2], (text) => sendMessage({ kind: 'log', text: film.withoutAddresses(text) }));
     const passIfInTime = (check: FeedCheck) => (time: number) => {
       if (state !== 'checking') return;

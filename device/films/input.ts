@@ -9,10 +9,10 @@ const MEDIA_FORMATS = [
 ].join(',');
 
 /**
- * How much ffmpeg analyzes to recognize the tracks, in microseconds. By default, these are the first 5 to 7 seconds,
- * which take as long to arrive from a live channel.
+ * How much ffmpeg analyzes to recognize the format, in bytes, and its tracks, in microseconds. By default, these are the
+ * first 5 to 8 seconds, which take as long to arrive from a live channel.
  */
-const BRIEF_ANALYSIS = ['-analyzeduration', '2500000'];
+const BRIEF_ANALYSIS = ['-formatprobesize', '16384', '-analyzeduration', '2500000'];
 
 export interface InputKind {
   isPlaylist: boolean;

@@ -12,6 +12,8 @@ const KEY = { 'x-api-key': 'viewer-1' };
  */
 export async function startChannelHost(world: World) {
   const open = new Set<ServerResponse>();
+  /** The highest number of MPEG-TS responses that were open at the same time. */
+  let mostOpen = 0;
   /** Paths of all requests for the playlist or MPEG-TS file, oldest first. */
   const requests: string[] = [];
   let ticket = 1;
@@ -34,9 +36,11 @@ export async function startChannelHost(world: World) {
       const pieces = `http://localhost:${port}/pieces`;
       response.end(playlist.replaceAll('/films/test-card', pieces) + (isOver ? '#EXT-X-ENDLIST\n' : ''));
     } else {
+      open.add(response);
+      response.once('close', () => open.delete(response));
+      mostOpen = Math.max(mostOpen, open.size);
       response.setHeader('content-type', 'video/mp2t');
       for (const piece of FIRST_PIECES) response.write(await fetchPiece(piece));
-      open.add(response);
     }
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -44,6 +48,7 @@ export async function startChannelHost(world: World) {
 
   return {
     requests,
+    mostOpen: () => mostOpen,
     /** Makes the add-on offer this file with the latest ticket. */
     async offer(file: 'index.m3u8' | 'channel.ts') {
       const url = `http://127.0.0.1:${port}/${ticket}/${file}`;

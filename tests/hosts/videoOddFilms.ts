@@ -41,6 +41,8 @@ const RECIPES: Record<string, string> = {
   'no-duration.mkv': `${BASE} -c:v copy -c:a ac3 -live 1`,
   'late-sound.mkv': `${BASE} -itsoffset 15 ${BASE} -map 0:v -map 1:a -c copy -t ${ODD_FILM_S}`,
   'late-sound.m3u8': `${BASE} -itsoffset 2 ${BASE} -map 0:v -map 1:a -c copy ${HLS}`,
+  'late-picture.ts': `${BASE} -itsoffset 7 ${BASE} -map 0:a -map 1:v -c copy`,
+  'sound.m4a': `${BASE} -vn -c copy`,
   'short-sound.mkv': `${BASE} -t 25 ${BASE} -map 0:v -map 1:a -c copy`,
   'mpeg2.m3u8': `${BASE} -r 25 -c:v mpeg2video -q:v 8 -c:a copy ${HLS}`,
   'listed.mpd': `${BASE} -c copy -f dash -single_file 1 -seg_duration 10`,

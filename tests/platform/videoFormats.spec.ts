@@ -56,6 +56,19 @@ test('a film continues after the end of its audio', async ({ player, oddFilms })
   await expectPlayingAfter(player, 39);
 });
 
+test('a channel does not stand still until its first key frame', async ({ player, oddFilms }) => {
+  const source = { isListedAsChannel: true };
+  await open(player, oddFilms, 'mpv', 'endless/late-picture.ts', { source, paused: true });
+  await reported(player, 'onLoad', '"isLive":true');
+  const video = player.locator('video');
+  await expect.poll(() => video.evaluate((element: HTMLVideoElement) => element.currentTime)).toBeGreaterThan(4);
+});
+
+test('sound without a picture counts as shown', async ({ player, oddFilms }) => {
+  await open(player, oddFilms, 'mpv', 'films/sound.m4a');
+  await reported(player, 'onProgress', '"hasRenderedFrame":true');
+});
+
 test('an HLS film whose audio begins 2 seconds late opens, and stays in sync', async ({ player, oddFilms }) => {
   await open(player, oddFilms, 'exo', 'films/late-sound.m3u8', { paused: true });
   const { payload } = await reported(player, 'onLoad');

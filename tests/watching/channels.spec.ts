@@ -70,6 +70,8 @@ for (const [engine, badge] of Object.entries({ exo: 'Exo', mpv: 'MPV' })) {
   test(`${engine} reconnects to a channel whose host has closed the connection`, async ({ page, world, host }) => {
     await host.offer('channel.ts');
     await watchChannel(page, world, engine);
+    // Many hosts allow one connection.
+    expect(host.mostOpen()).toBe(1);
     host.requests.length = 0;
     host.hangUp();
     await expect.poll(() => host.requests.length, AFTER_THE_BUFFER).toBeGreaterThan(0);

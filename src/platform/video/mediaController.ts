@@ -133,10 +133,12 @@ export function createMediaController(
     });
   }
 
-  /** While the page is hidden, the browser renders no frames, so loaded data counts as a picture. */
+  /** The browser renders no frames of radio, and none while the page is hidden, so loaded data counts as a picture. */
   const hasPicture = () =>
     state.hasFrame ||
-    (document.hidden && state.pendingStart === null && element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA);
+    ((document.hidden || element.videoWidth === 0) &&
+      state.pendingStart === null &&
+      element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA);
 
   function bufferedEnd(): number {
     const { buffered, currentTime, readyState } = element;
@@ -157,6 +159,12 @@ export function createMediaController(
     state.duration = Math.max(state.duration, time, Number.isFinite(found) ? found : 0);
   }
 
+  /** The start position, if the file is too short for it and hasn't loaded yet. The link may lead to a clip by now. */
+  function missedStart(): number | undefined {
+    const { startPositionSeconds = 0 } = controller.props.source;
+    return !state.isLoaded && startPositionSeconds > element.duration ? startPositionSeconds : undefined;
+  }
+
   function reportProgress(): void {
     if (!state.film || state.isOver) return;
     // After a seek to a damaged segment, Shaka Player empties the element, and so loses the position, before it fails.
@@ -171,7 +179,7 @@ export function createMediaController(
     const reach =
       state.isLive && seekable.length > 0 ? seekable.end(seekable.length - 1) - state.origin : state.duration;
     emit('onProgress', {
-      currentTime: controller.now(),
+      currentTime: missedStart() ?? controller.now(),
       playableDuration: bufferedEnd() - state.origin,
       seekableDuration: reach > 0 ? reach : undefined,
       dlBps: bytes > 0 ? rate : undefined,
@@ -356,7 +364,7 @@ export function createMediaController(
     state.reached = element.currentTime - state.origin;
     const isOwn = state.skippedTo !== null && Math.abs(element.currentTime - state.skippedTo) < 0.01;
     state.skippedTo = null;
-    if (isOwn || state.isOver || state.pendingStart !== null) return;
+    if (isOwn || missedStart() || state.isOver || state.pendingStart !== null) return;
     emit('onSeek', { seekTime: controller.now() });
     reportBuffering();
     // An element that has ended is paused, so a seek must start it again. The exception is a seek to the end, where

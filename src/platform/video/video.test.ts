@@ -39,6 +39,17 @@ test.each([
   expect(plan.type).toBe(`video/mp4; codecs="${formats}"`);
 });
 
+test.each([{ container: 'mpegts' }, { container: 'hls', duration: undefined, isLive: true }])(
+  'the feed converts the sound of %j, which may have gaps',
+  (changes) => {
+    const contents = { ...film({}, {}), ...changes };
+    expect(planFeed(contents, contents.audio[0], undefined, browser).request).toMatchObject({
+      video: { convert: false },
+      audio: { convert: true },
+    });
+  },
+);
+
 test('Firefox does not play a file by itself that it would read completely first', () => {
   const plain = () => [film({}, {}), film({}, { codec: 'opus' })].map((contents) => canPlayNatively(contents, 0));
   vi.stubGlobal('HTMLVideoElement', { prototype: { mozHasAudio: false } });

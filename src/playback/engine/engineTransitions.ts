@@ -155,6 +155,8 @@ export function afterLoad(state: EngineState, event: VideoEvents['onLoad'], now:
     }),
   };
 }
+    // A live source opens at its live edge.
+    liveBehindSec: 0,
 
 export function afterProgress(state: EngineState, event: VideoEvents['onProgress'], now: Moment): StateChanges {
   const { currentTime: time, dlBps, lastByteAgoMs, hasRenderedFrame } = event;

@@ -75,6 +75,7 @@ test.each([
   [{ addonId: 'd', releaseTitle: 'title\nFilm.720p' }, undefined],
   [{ addonId: 'd', releaseTitle: 'title\nFilm.1080p', filename: 'other.mkv' }, undefined],
   [{ addonId: 'd', releaseTitle: 'channel\nThe news', isLive: true }, 'channel'],
+  [{ addonId: 'e', releaseTitle: 'SD\nFour\nThe news', isLive: true }, 'SD'],
   [{ infoHash: 'abc', fileIdx: 1 }, 'stranger'],
 ])('the link of %j is replaced by that of the same %s', (info, name) => {
   const playing = { url: 'https://host.test/Film?ticket=1', ...info };
@@ -87,6 +88,8 @@ test.each([
     { name: 'torrent', addonId: 'a', url: 'https://b.test/2', infoHash: 'abc', fileIdx: 1 },
     { name: 'title', addonId: 'd', url: 'https://b.test/3', description: 'Film.1080p\n👤 9' },
     { name: 'channel', addonId: 'd', url: 'https://b.test/4', description: 'A film' },
+    { name: 'HD', addonId: 'e', url: 'https://b.test/5', title: 'Four\nA film' },
+    { name: 'SD', addonId: 'e', url: 'https://b.test/6', title: 'Four\nA film' },
   ];
   expect(pickStartRefreshLink(playing, streams)?.name).toBe(name);
   expect(pickFreshLink(playing, streams)?.name).toBe(name === 'stranger' ? undefined : name);

@@ -45,7 +45,11 @@ export function pickFreshLink(playing: PlayingSource, streams: readonly AddonStr
   return (
     candidates.find((stream) => playing.isLive && isNamed(stream, playing.releaseTitle)) ??
     candidates.find(({ behaviorHints }) => playing.filename && behaviorHints?.filename === playing.filename) ??
-    candidates.find(({ url }) => base && baseAddress(url) === base)
+    candidates.find(({ url }) => base && baseAddress(url) === base) ??
+    // The title may name the programme below the channel, and that changes.
+    candidates.find(
+      ({ name, title }) => playing.isLive && isNamed({ name, title: title?.split('\n', 1)[0] }, playing.releaseTitle),
+    )
   );
 }
 

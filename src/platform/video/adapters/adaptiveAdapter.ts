@@ -1,5 +1,5 @@
 import type shaka from 'shaka-player/dist/shaka-player.compiled-es2021.js';
-import { SUBTITLE_ATTEMPT } from '../../../../device/films/wire';
+import { bestVideo, SUBTITLE_ATTEMPT } from '../../../../device/films/wire';
 import { CueList } from '../cues';
 import {
   connectionFailure,
@@ -16,7 +16,7 @@ import { chooseAudio, chooseText, primaryLanguage } from '../tracks';
 import type { VideoFailure } from '../videoView';
 import type { SourceAdapter } from './adapter';
 import type { OpenFilm } from './film';
-import { bestVideo, browserDecodes } from './formats';
+import { browserDecodes } from './formats';
 
 const TYPES = { hls: 'application/x-mpegurl', dash: 'application/dash+xml' };
 /** Shaka Player's error code for a stream in which the browser can't decode anything. */
@@ -127,7 +127,7 @@ export function playAdaptive(
     const ready = async () => {
       // Without a picture, checks whether the film has video: Shaka Player ignores video in an unknown format.
       const contents = element.videoWidth === 0 ? await probe() : null;
-      const picture = contents && bestVideo(contents);
+      const picture = contents && bestVideo(contents.video);
       if (isClosed) return;
       hasLoaded = true;
       if (picture) controller.failed(decoderFailure('video', picture.codec));
@@ -325,7 +325,8 @@ export function playAdaptive(
     // Reads the formats from the film itself, since many playlists don't name them.
     const contents = await probe();
     return (
-      (contents && missingDecoderFailure(bestVideo(contents), contents.audio[0], browserDecodes)) ?? decodingFailure()
+      (contents && missingDecoderFailure(bestVideo(contents.video), contents.audio[0], browserDecodes)) ??
+      decodingFailure()
     );
   }
 

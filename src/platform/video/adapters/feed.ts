@@ -31,6 +31,8 @@ const BEFORE_END_S = 2;
 const MAX_STILL_S = 1;
 /** How much later than requested a feed may begin. */
 const LATE_S = 0.4;
+/** How much of a live channel must stay buffered when its beginning is skipped. */
+const LIVE_AHEAD_S = 2;
 
 interface FeedListener {
   /** The feed starts or restarts, and reads the film from `at` on. */
@@ -188,6 +190,7 @@ export class Feed {
     const copiesSound = plan.request.audio?.convert === false;
     // Converted sound only gets silence if the film states that it begins late, which not every file does.
     const mayLackSilence = plan.request.audio?.convert === true && start === 0 && !this.isLive;
+    if (this.isLive && plan.request.video) this.skipToPicture(signal);
     for await (const part of this.film.feed({ ...plan.request, start }, signal)) {
       if (signal.aborted) return;
       if (!(part instanceof Uint8Array)) {
@@ -233,6 +236,15 @@ export class Feed {
     if (signal.aborted) return;
     if (isCutOff) this.listener.disconnected();
     else this.listener.brokeOff();
+  }
+
+  /** Skips the sound before a channel's first key frame: up to ten seconds, in which the picture would stand still. */
+  private skipToPicture(signal: AbortSignal): void {
+    const { element } = this.controller;
+    element.requestVideoFrameCallback((_, { mediaTime }) => {
+      const to = Math.min(mediaTime, element.currentTime + this.ahead() - LIVE_AHEAD_S);
+      if (!signal.aborted && to > element.currentTime + LATE_S) this.controller.skipTo(to);
+    });
   }
 
   private async append(part: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<void> {

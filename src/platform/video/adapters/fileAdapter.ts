@@ -1,4 +1,10 @@
-import { type CueTimes, type FilmContents, type FilmTraffic, isEndless } from '../../../../device/films/wire';
+import {
+  bestVideo,
+  type CueTimes,
+  type FilmContents,
+  type FilmTraffic,
+  isEndless,
+} from '../../../../device/films/wire';
 import {
   connectionFailure,
   containerFailure,
@@ -18,7 +24,7 @@ import type { SourceAdapter } from './adapter';
 import { Feed } from './feed';
 import { FileCues } from './fileCues';
 import type { OpenFilm, UnreadableFilmError } from './film';
-import { bestVideo, browserDecodes, canPlayNatively, hasTimestampOffset, LATE_SOUND_S, planFeed } from './formats';
+import { browserDecodes, canPlayNatively, hasTimestampOffset, LATE_SOUND_S, planFeed } from './formats';
 
 /** Longest wait for the probe's result once the browser can play the file. */
 const PROBE_WAIT_MS = 3000;
@@ -79,7 +85,7 @@ export function playFile(
     const audio = contents.audio[audioIndex];
     const textIndex = chooseText(contents.text, controller.props.selectedTextTrack);
     const text = contents.text[textIndex];
-    const missing = engine === 'exo' && missingDecoderFailure(bestVideo(contents), audio, browserDecodes);
+    const missing = engine === 'exo' && missingDecoderFailure(bestVideo(contents.video), audio, browserDecodes);
     if (missing) {
       controller.failed(missing);
       return;
@@ -199,6 +205,7 @@ export function playFile(
   }
 
   const probe = film.canConvert ? film.contents().then(onProbed, onProbeFailure) : Promise.resolve();
+  let ownProbe: Promise<void> | undefined;
 
   /** Browsers seek only if the host supports range requests, and WebKitGTK sometimes only within what has played. */
   function cannotSeek(): boolean {
@@ -225,6 +232,12 @@ export function playFile(
       controller.restartAt(requestedTime);
       return restart('copy');
     }
+    if (!hasLoaded && misjudgesLength()) {
+      // The contents may be those of another file, to which the link led when the film was last open.
+      ownProbe ??= film.ownContents().then(onProbed, () => {});
+      await ownProbe;
+      if (ends.signal.aborted || element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return;
+    }
     if (hasLoaded) return;
     if ((requestedTime > 0 && cannotSeek()) || misjudgesLength()) return restart('copy');
     // Firefox loads the film's first frame before it seeks to the start position. `seeked` calls this function again.
@@ -234,7 +247,7 @@ export function playFile(
     const duration = contents?.duration ?? element.duration;
     if (contents && isEndless(contents)) controller.loaded({ isLive: true, pictureEnd: Number.POSITIVE_INFINITY });
     else if (!Number.isFinite(duration)) controller.loaded({ isLive: contents?.isLive });
-    else controller.loaded({ duration, pictureEnd: (contents && bestVideo(contents)?.end) ?? duration });
+    else controller.loaded({ duration, pictureEnd: (contents && bestVideo(contents.video)?.end) ?? duration });
   }
 
   async function onElementError(): Promise<void> {
@@ -261,15 +274,21 @@ export function playFile(
   for (const name of ['loadeddata', 'seeked'])
     element.addEventListener(name, () => void onLoadedData(), { signal: ends.signal });
   element.addEventListener('error', () => void onElementError(), { signal: ends.signal });
-  if (engine === 'exo') {
+  const requestInBrowser = () => {
+    if (method !== 'browser' || ends.signal.aborted) return;
     element.src = film.address;
     if (startAt > 0) element.currentTime = startAt;
-  } else if (!film.canConvert) controller.failed(startFailure('MPV_UNAVAILABLE'));
+  };
+  // Many live TV hosts allow one connection, and the browser would hold it for seconds before it gives up.
+  if (controller.props.source.isListedAsChannel) probe.then(requestInBrowser);
+  else requestInBrowser();
+  if (engine === 'mpv' && !film.canConvert) controller.failed(startFailure('MPV_UNAVAILABLE'));
 
   return {
     seek(time) {
       requestedTime = time;
       mayPlaySince = performance.now();
+      probed?.texts.readSeparately(time);
       if (feed) feed.seek(time);
       else if (engine === 'mpv') controller.restartAt(time);
       else if (element.readyState > HTMLMediaElement.HAVE_NOTHING && cannotSeek()) {

@@ -1,4 +1,10 @@
-import type { FeedRequest, FilmAudio, FilmContents, FilmVideo } from '../../../../device/films/wire';
+import {
+  bestVideo,
+  type FeedRequest,
+  type FilmAudio,
+  type FilmContents,
+  type FilmVideo,
+} from '../../../../device/films/wire';
 
 /** Whether the browser can decode a type such as `video/mp4; codecs="avc1.640028"`. */
 export type CanDecode = (type: string) => boolean;
@@ -121,29 +127,32 @@ export interface FeedPlan {
   type: string;
 }
 
-/** The video stream to play: the largest of up to 1080 lines, else the smallest. */
-export function bestVideo(contents: FilmContents): FilmVideo | undefined {
-  const bySize = contents.video.toSorted((one, other) => other.height - one.height);
-  return bySize.find((video) => video.height <= 1080) ?? bySize.at(-1);
-}
-
 /**
  * These containers store when a frame is decoded, but not when it is shown. Copied frames would appear out of order, so
  * the video is converted.
  */
 const WITHOUT_PICTURE_TIMES = /^(avi|asf|h264|hevc)$/;
 
-/** Plans a feed that copies the streams that the browser can decode, and converts the others. */
+/**
+ * A broadcast may lose some seconds of its signal, or change the format of its sound. Chromium plays copied sound without
+ * the gap, and from then on ahead of the picture. Converted sound has silence there.
+ */
+const mayLoseSound = ({ container, isLive = false }: FilmContents) => isLive || container === 'mpegts';
+
+/**
+ * Plans a feed that copies the streams that the browser can decode, and converts the others. The sound of a broadcast is
+ * always converted.
+ */
 export function planFeed(
   contents: FilmContents,
   audio: FilmAudio | undefined,
   burn: number | undefined,
   canDecode: CanDecode,
 ): FeedPlan {
-  const video = bestVideo(contents);
+  const video = bestVideo(contents.video);
   const canKeep = burn === undefined && !WITHOUT_PICTURE_TIMES.test(contents.container);
   const keptVideo = video && canKeep ? named('video', videoFormat(video), canDecode) : null;
-  const keptAudio = audio ? fedAudio(audio, canDecode) : null;
+  const keptAudio = audio && !mayLoseSound(contents) ? fedAudio(audio, canDecode) : null;
   const formats = [...(video ? [keptVideo ?? CONVERTED_VIDEO] : []), ...(audio ? [keptAudio ?? CONVERTED_AUDIO] : [])];
   return {
     request: {
