@@ -25,7 +25,8 @@ export function friendRoutes({ clock, accounts, friends, isFindableByName, requi
 
   function addressee({ friendCode, username }: v.InferOutput<typeof NewRequest>, by: string): string | undefined {
     if (!friendCode && username.trim()) {
-      const id = accounts.byUsername(username)?.id;
+      // The settings show the name as "@anna".
+      const id = accounts.byUsername(username.trim().replace(/^@/, ''))?.id;
       return id && (id === by || isFindableByName(id)) ? id : undefined;
     }
     const code = friendCode.toUpperCase().replace(/[\s-]/g, '');

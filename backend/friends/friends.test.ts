@@ -28,6 +28,12 @@ test('only the one who was asked can accept, and only once', async () => {
   expect(await read(ann, '/sent')).toEqual([]);
 });
 
+test('a name is found with the @ that the settings show before it', async () => {
+  const [ann, ben] = await two();
+  await ann.request('POST', '/friends/request', { username: `@${ben.user.username}` });
+  expect(await read(ben, '/requests')).toMatchObject([{ fromUsername: ann.user.username }]);
+});
+
 test('a block ends the friendship, and the blocked user finds nobody until it is lifted', async () => {
   const [ann, ben] = await two();
   await ask(ann, ben);

@@ -52,7 +52,7 @@ export function PlayerScreen() {
   );
   useKidContentGuard(identity.contentId ?? '', route.type ?? '', isHiddenFile);
   const { engine, playback, source, segments, switchSource, server } = usePlayback(route, identity);
-  usePresence(route, playback);
+  usePresence(route, identity, playback);
   const exit = usePlayerExit(playback, route.fromAutoResume === true);
   const { controls, transport, gestures } = useControls(playback);
   const serverThumbAt = useServerThumbnails(source.mediaServer);

@@ -10,17 +10,17 @@ import { onPageUnload } from '#/platform/device/appState';
 import { isRunning } from '#/playback/engine/engineTransitions';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import type { Playback } from './playback';
-import { routeIdentity } from './playerRoute';
+import type { PlayerIdentity } from './usePlayerIdentity';
 import { countWatchTime } from './watchTime';
 
 /** Sends the playing title to friends, and the watch time to the backend. Guest accounts send nothing. */
-export function usePresence(route: PlayerRouteParams, playback: Playback): void {
+export function usePresence(route: PlayerRouteParams, identity: PlayerIdentity, playback: Playback): void {
   const party = useWatchPartyStore();
   const isSignedIn = useAuth((session) => session.user !== null && !session.isGuest);
   const profileId = useProfiles((state) => state.activeProfile?.id);
   const profileName = useProfiles((state) => state.activeProfile?.name);
-  const { contentId, season, episode } = routeIdentity(route);
-  const { type, title, episodeTitle, poster } = route;
+  const { contentId, season, episode, episodeTitle } = identity;
+  const { type, title, poster } = route;
   // Other catalogues than IMDb's have ids of their own, under which a series would be listed twice in Analytics. The
   // backend knows those of anime.
   const mediaId = isAnimeCatalogId(contentId) ? contentId : (route.trackingImdbId ?? contentId);

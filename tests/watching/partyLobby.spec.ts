@@ -319,6 +319,32 @@ test('a friend request stays in the lobby until it is answered, while other noti
   await expect(request).toHaveCount(0);
 });
 
+test('a lobby that is still open searches again for the next party, also if that is about the same title', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const guest = await backend.createAccount();
+  const [film] = await sampleTitles(world, FILM);
+  const media = { mediaImdbId: film!.imdbId, mediaType: film!.type, mediaTitle: film!.title };
+  await signIn(page, guest);
+  for (const source of ['First', 'Second']) {
+    await resetSamples(world);
+    await offerSources(world, { [source]: '/films/test-card/card.mp4' });
+    const host = await backend.createAccount();
+    const room = { ...media, settings: { friendsOnly: false } };
+    const { roomCode } = (await host.request('POST', '/watchparty/rooms', room)).data;
+    await (await host.connect('party')).emitWithAck('room:join', { code: roomCode });
+    // The notice opens Friends, the second time above the lobby.
+    await host.request('POST', '/friends/request', { username: guest.user.username });
+    await shown(page, `${host.user.username} sent you a friend request`).click();
+    await button(page, 'Join a watch party with a code').click();
+    await page.getByRole('textbox', { name: 'Watch party code' }).fill(roomCode);
+    await button(page, 'Join watch party').click();
+    await expect(sourceRow(page, source)).toContainText('Ready', TIMEOUT);
+  }
+});
+
 test('without a source from an add-on, the host plays from a media server, and a guest their download', async ({
   people,
   world,

@@ -76,6 +76,9 @@ test('two people with different engines start, pause, seek and chat together, an
   const { anna, ben } = await watchTogether(people, world, 'Static Bloom', { onBothEngines: true });
   await expectInStep(anna, ben);
 
+  const [friend] = (await anna.account.request('GET', '/friends')).data;
+  expect(friend.activities).toMatchObject([{ season: 1, episode: 1, episodeTitle: 'Snow' }]);
+
   await pressControl(ben.page, 'Pause');
   await expect.poll(async () => (await videoState(anna.page)).paused).toBe(true);
   await expect(button(ben.page, 'Play')).toBeEnabled();

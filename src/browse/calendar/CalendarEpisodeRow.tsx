@@ -3,11 +3,11 @@ import { getPosterSources } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
+import { titleInitials } from '#/library/titles/titleText';
 import { Check } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { titleInitials } from '../recap/insightsFormat';
 import type { AgendaRow } from './calendarAgenda';
 
 export const CALENDAR_COLUMN = { width: '100%', maxWidth: 900, alignSelf: 'center' } as const;

@@ -4,13 +4,14 @@ import { getPosterSources } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { clamp } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
+import { titleInitials } from '#/library/titles/titleText';
 import { FOCUS_ROW } from '#/platform/input/focusGroups';
 import { Play } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { emphasize, InsightPanel, insightTextStyles } from './InsightPanel';
-import { detailsTypeOf, formatDuration, pausedLabel, titleInitials } from './insightsFormat';
+import { detailsTypeOf, formatDuration, pausedLabel } from './insightsFormat';
 import type { LongestSession, PausedShow, TopTitle } from './insightsReport';
 
 function TitleRow({ children }: { children: ReactNode }) {

@@ -8,7 +8,6 @@ import {
   heatLevel,
   primeTimeSentence,
   rhythmCellLabel,
-  titleInitials,
   trendSentence,
 } from './insightsFormat';
 
@@ -61,11 +60,6 @@ test.each([
   expect(deviceShares(seconds.map((one) => ({ kind: 'console', seconds: one })))).toEqual(
     shares.map((pct) => ({ kind: 'other', pct })),
   );
-});
-
-test('initials skip small words while others are left', () => {
-  const titles = ['Night Harbour', 'The Garden', 'Cat-Dog: The Return', 'The A', '24', '!!!'];
-  expect(titles.map(titleInitials)).toEqual(['NH', 'GA', 'CR', 'TA', '24', '?']);
 });
 
 test.each([

@@ -147,15 +147,6 @@ export function pausedLabel(daysAgo: number): string {
   return daysAgo === 1 ? t('Paused yesterday') : t('Paused {daysAgo} days ago', { daysAgo: String(daysAgo) });
 }
 
-const SMALL_WORDS = ['the', 'a', 'an', 'of', 'and', 'de', 'het', 'een'];
-
-export function titleInitials(title: string): string {
-  const all = title.match(/[\p{L}\p{N}]+/gu) ?? [];
-  const telling = all.filter((word) => !SMALL_WORDS.includes(word.toLowerCase()));
-  const [first, ...more] = (telling.length > 0 ? telling : all).map((word) => [...word]);
-  return first ? `${first[0]}${more.at(-1)?.[0] ?? first[1] ?? ''}`.toUpperCase() : '?';
-}
-
 /**
  * The type with which to open a title's page. Backends may name the type of a series as they like. Titles without an
  * IMDb or anime id, such as channels, are only known under their own type.

@@ -27,3 +27,13 @@ export function cardTitle({ metaTitle, itemTitle }: { metaTitle?: unknown; itemT
   const metaName = typeof metaTitle === 'string' ? metaTitle.trim() : '';
   return metaName || (typeof itemTitle === 'string' ? itemTitle : '');
 }
+
+const SMALL_WORDS = ['the', 'a', 'an', 'of', 'and', 'de', 'het', 'een'];
+
+/** A card's text while it has no poster, such as "NH" for "Night Harbour". */
+export function titleInitials(title: string): string {
+  const all = title.match(/[\p{L}\p{N}]+/gu) ?? [];
+  const telling = all.filter((word) => !SMALL_WORDS.includes(word.toLowerCase()));
+  const [first, ...more] = (telling.length > 0 ? telling : all).map((word) => [...word]);
+  return first ? `${first[0]}${more.at(-1)?.[0] ?? first[1] ?? ''}`.toUpperCase() : '?';
+}

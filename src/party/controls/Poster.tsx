@@ -13,6 +13,6 @@ export const Poster = ({ of, width, fallbackLabel }: PosterProps) => (
     {...getPosterSources(of)}
     transition={200}
     fallbackLabel={fallbackLabel}
-    style={{ width, height: width * 1.5, borderRadius: radius.md, overflow: 'hidden' }}
+    style={{ width, height: width * 1.5, padding: 0, borderRadius: radius.md, overflow: 'hidden' }}
   />
 );

@@ -4,6 +4,7 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { useAllowedTitles } from '#/browse/useAllowedTitles';
 import { ProgressBar } from '#/cards/ProgressBar';
 import { t } from '#/i18n/messages';
+import { titleInitials } from '#/library/titles/titleText';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { MoreHorizontal, UserPlus } from '#/ui/icons/icons';
@@ -153,7 +154,7 @@ function ActivityCard({ activity, username }: { activity: FriendActivity; userna
   const progress = friendProgress(activity.progressSeconds, activity.durationSeconds);
   return (
     <View style={[shared.row, styles.activity]}>
-      <Poster of={activity} width={40} fallbackLabel={title} />
+      <Poster of={activity} width={40} fallbackLabel={titleInitials(title)} />
       <View style={[shared.fill, styles.facts]}>
         {!!profileName && !isSameName(profileName, username) && <Text style={shared.note}>{profileName}</Text>}
         {watchParty && <Text style={[shared.note, shared.accent]}>{t('In a watch party')}</Text>}

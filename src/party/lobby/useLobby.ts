@@ -31,13 +31,15 @@ function useLobbySources(media: PartyMedia | null): LobbySourcesStore {
   const addons = useAddonsStore();
   const downloads = useDownloadsStore();
   const hasAddons = useAddons((addons) => hasStreamSource(addons.activeAddons));
+  // The next party may be about the same title.
+  const roomCode = useWatchParty((room) => room.roomCode);
   // Same ids as on the sources screen, so that it finds the source picked here.
   const type = media && partyStreamsParams(media).type;
   const id = media && partyStreamId(media);
   useEffect(() => {
     // Not the hook's `media`, which may change without being another title. That would restart the search.
     const { media } = party.getState();
-    if (!media || !type || !id) return;
+    if (!roomCode || !media || !type || !id) return;
     const ids = idsForAddons({ ...media, videoId: id });
     const query: LobbyQuery = async (without, onStreams, onFailed) => {
       if (hasAddons) {
@@ -48,7 +50,7 @@ function useLobbySources(media: PartyMedia | null): LobbySourcesStore {
       if (!canPlay) await findOwnFiles(media, downloads.getState(), onStreams);
     };
     return sources.search(query, hasAddons);
-  }, [sources, type, id, hasAddons, addons, party, downloads]);
+  }, [sources, roomCode, type, id, hasAddons, addons, party, downloads]);
   return sources;
 }
 
