@@ -113,6 +113,31 @@ test.each<[string, Handler, Buffer, string[]]>([
   expect(ranges.map((range) => range ?? 'none')).toEqual(['none', 'bytes=100000-', ...further]);
 });
 
+test.each([416, 200])(
+  'a download keeps what it has if its link then leads to a clip, with status %i, unless another source is chosen',
+  async (status) => {
+    const clip = Buffer.alloc(200_000, 'clip ');
+    let breakOff = () => {};
+    const { url } = await startHost((_request, response, count) => {
+      if (count === 1) {
+        response.writeHead(200, { etag: '"1"', 'content-length': 300 * 1024 ** 2 }).write(older);
+        breakOff = () => response.destroy();
+      } else if (status === 416) response.writeHead(416, { 'content-range': `bytes */${clip.length}` }).end();
+      else response.writeHead(200, { 'content-length': clip.length }).end(clip);
+    });
+    const { transfers } = await open();
+    const id = `clip${status}`;
+    await transfers.request(makeRequest(id, url));
+    await expect.poll(() => reportOf(transfers, id)?.received).toBe(older.length);
+    breakOff();
+    const { received, failure } = await waitFor(transfers, id, 'FAILED');
+    expect([received, failure?.text]).toEqual([older.length, expect.stringContaining('not ready yet')]);
+    const small = await startHost((_request, response) => response.end(newer));
+    await transfers.request(makeRequest(id, small.url));
+    expect((await waitFor(transfers, id, 'DONE')).received).toBe(newer.length);
+  },
+);
+
 test.each([
   ['states its length', { 'content-length': older.length }],
   ['states no length', { connection: 'close' }],

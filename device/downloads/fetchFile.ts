@@ -3,6 +3,7 @@ import { access, type FileHandle, open, rename, rm, stat } from 'node:fs/promise
 import { dirname } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isPlaceholderTransfer } from '../../src/downloads/transfers/placeholderSize';
 import { isDiskFull } from '../diskFull';
 import { type ExternalFailureCause, type ExternalResponse, fetchExternal, toExternalFailure } from '../externalHttp';
 import { freeSpace } from '../freeSpace';
@@ -23,6 +24,8 @@ export interface TransferRecord extends TransferReport {
    * with every response.
    */
   comparesBytes?: boolean;
+  /** Whether the partial file is from another URL. A much smaller file may then be another source, not a clip. */
+  hasNewUrl?: boolean;
   /** SHA-256 of `url`. Identifies the source after the transfer has ended, when `url` is deleted. */
   source: string;
   /** Hidden from the page. The partial file stays for the next request with the same id. */
@@ -122,6 +125,7 @@ async function withDiskCode(failure: TransferFailure, path: string): Promise<Tra
 
 const NO_FILM: TransferFailure = { text: 'The host sent no film' };
 const CHANGED: TransferFailure = { text: 'The file has changed' };
+const NOT_READY: TransferFailure = { text: 'The host sent a clip: the film is not ready yet' };
 const noSpace = () => new TransferFailedError({ text: 'No space left', code: TRANSFER_CODES.noSpace });
 
 interface FetchOptions {
@@ -346,6 +350,7 @@ async function requestRest(record: TransferRecord, signal: AbortSignal): Promise
   if (status === 200 || status === 206) return response;
   response.body.destroy();
   if (status === RANGE_NOT_SATISFIABLE && record.received > 0) {
+    rejectClip(record, Number(headers['content-range']?.split('/')[1]));
     // The file is complete, though the host had stated another length.
     if (headers['content-range'] === `bytes */${record.received}`) return response;
     forgetFile(record);
@@ -359,6 +364,14 @@ async function requestRest(record: TransferRecord, signal: AbortSignal): Promise
  * Value of `if-range`, where weak etags aren't allowed. The host sends the rest of this version, or all of a newer one.
  */
 const versionOf = ({ etag, modified }: TransferRecord) => (etag?.startsWith('"') ? etag : modified);
+
+/**
+ * Throws if the link leads to a short clip, such as "Limit reached". The partial file is kept, since the link may lead
+ * to the film again later.
+ */
+function rejectClip({ total, hasNewUrl }: TransferRecord, bytes: number): void {
+  if (!hasNewUrl && isPlaceholderTransfer(total, bytes)) throw new TransferFailedError(NOT_READY);
+}
 
 function forgetFile(record: TransferRecord): void {
   record.received = 0;
@@ -375,6 +388,7 @@ function matchPartialFile(record: TransferRecord, { status, headers }: ExternalR
   const { from, end, size } = rangeOf(headers);
   // If the total size is missing, the range's end gives it: requests like "bytes=5-" ask for the rest of the file.
   const total = (status === 206 ? size || end + 1 : Number(headers['content-length'])) || 0;
+  rejectClip(record, total);
   const { etag, 'last-modified': modified } = headers;
   const isSameLength = record.total === 0 || record.total === total;
   // A host that has compared `if-range` may omit the version in its response.
@@ -389,7 +403,7 @@ function matchPartialFile(record: TransferRecord, { status, headers }: ExternalR
     forgetFile(record);
     if (status === 206) throw new RetryableFailure(CHANGED);
   }
-  Object.assign(record, { total, etag: etag || record.etag, modified: modified || record.modified });
+  Object.assign(record, { total, etag: etag || record.etag, modified: modified || record.modified, hasNewUrl: false });
 }
 
 async function bytesAt(file: FileHandle, position: number, length: number): Promise<Buffer> {

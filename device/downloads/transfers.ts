@@ -186,9 +186,10 @@ export async function openTransfers(
     if (!last) return {};
     await halt(last);
     const { path, state, received, total, etag, modified, source } = last.record;
-    const canVerifyFile = Boolean(etag || modified) || source === digestOf(request.url);
+    const hasNewUrl = source !== digestOf(request.url);
+    const canVerifyFile = Boolean(etag || modified) || !hasNewUrl;
     if (path === request.path && state !== 'DONE' && canVerifyFile) {
-      return { received, total, etag, modified };
+      return { received, total, etag, modified, hasNewUrl };
     }
     await drop(last);
     return {};

@@ -189,13 +189,16 @@ test('ids that read alike as file names get files of their own, inside the folde
   ]);
 });
 
-test('a poster that is not found leaves no file, and is asked for again, also at its second URL', async () => {
+test.each<[string, () => unknown]>([
+  ['online', () => manager.completeTitles('ann')],
+  ['after a minute', () => pass(60)],
+])('a missing poster leaves no file, and is asked for again %s, also at its second URL', async (_when, retry) => {
   device.testControls.hasPicture = () => false;
   await start('a', { poster: 'https://art.test/a.jpg' });
   await pass(0);
   expect([device.record('a').posterPath, [...device.disk]]).toEqual([undefined, []]);
   device.testControls.hasPicture = (address) => address.endsWith('?second');
-  await manager.completeTitles('ann');
+  await retry();
   expect([...device.disk]).toEqual([device.record('a').posterPath]);
 });
 

@@ -1,16 +1,19 @@
 import { isKidSafeMeta } from '#/addons/titles/kidSafe';
+import { wait } from '#/core/clock';
 import { mapWithConcurrency } from '#/core/mapWithConcurrency';
 import type { DownloadRequest } from '../downloadTypes';
 import type { ManagerServices } from './managerServices';
 import { createPosterCopies } from './posterCopies';
 
 const AT_A_TIME = 4;
+/** Delay before a poster whose host failed is requested again. Short, since the user may be offline soon. */
+const POSTER_RETRY_MS = 60_000;
 
 type TitleInfo = Pick<DownloadRequest, 'imdbId' | 'type' | 'episode'>;
 
 /** Stores what a downloaded title needs offline: its poster, its episodes, and whether it is for kids. */
 export function createOfflineTitleData(services: ManagerServices, notify: () => void) {
-  const { files, records, getMetadata, storeEpisodes } = services;
+  const { files, records, clock, getMetadata, storeEpisodes } = services;
   const { ensureArt, releaseArt } = createPosterCopies(services, notify);
 
   async function judge(profileId: string, { imdbId, type, episode }: TitleInfo): Promise<void> {
@@ -35,11 +38,18 @@ export function createOfflineTitleData(services: ManagerServices, notify: () => 
   /** True if the check fails, since the copy may exist. */
   const isCopied = async (path: string | undefined) => path !== undefined && files.exists(path).catch(() => true);
 
+  async function copyArt(request: DownloadRequest): Promise<void> {
+    await ensureArt(request);
+    await wait(clock, POSTER_RETRY_MS);
+    const record = records.get(request.profileId, request.key);
+    if (record && !record.posterPath) await ensureArt(request);
+  }
+
   return {
     releaseArt,
 
     prepare(request: DownloadRequest): void {
-      void ensureArt(request);
+      void copyArt(request);
       void judge(request.profileId, request);
       void ensureEpisodes(request);
     },

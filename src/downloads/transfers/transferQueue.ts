@@ -14,9 +14,9 @@ import type { DownloadRecord, DownloadRequest } from '../downloadTypes';
 import { MAX_ACTIVE_DOWNLOADS } from './activeLimit';
 import { createDownloadWatchdog } from './downloadWatchdog';
 import { deleteQuietly, type ManagerServices } from './managerServices';
+import { isPlaceholderTransfer } from './placeholderSize';
 import {
   fileUri,
-  isPlaceholderTransfer,
   MIN_FREE_BYTES,
   nextSpeedSample,
   pathFromUri,

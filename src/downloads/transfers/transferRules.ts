@@ -1,18 +1,9 @@
 import { sha256Hex } from '#/core/values/sha256';
 
 export const MIN_FREE_BYTES = 1.5 * 1024 ** 3;
-/** Larger files are no placeholders, even if the source states the size of a whole season. */
-const PLACEHOLDER_MAX_BYTES = 200 * 1024 ** 2;
-const PLACEHOLDER_SIZE_RATIO = 0.05;
 
 /** Includes the profile, since two profiles may download the same title. */
 export const transferId = (profileId: string, key: string): string => `${profileId}/${key}`;
-
-/** Whether the file is only a placeholder: debrid services send a short clip while they are still fetching the film. */
-export function isPlaceholderTransfer(declaredBytes: number | undefined, actualBytes: number): boolean {
-  if (!declaredBytes || !Number.isFinite(declaredBytes) || declaredBytes < PLACEHOLDER_MAX_BYTES) return false;
-  return actualBytes > 0 && actualBytes < Math.min(declaredBytes * PLACEHOLDER_SIZE_RATIO, PLACEHOLDER_MAX_BYTES);
-}
 
 /** Reports that are closer together don't change the speed: a busy page receives several delayed ones at once. */
 const MIN_SAMPLE_MS = 500;
