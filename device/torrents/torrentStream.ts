@@ -3,6 +3,7 @@ import { EventEmitter, once } from 'node:events';
 import type WebTorrent from 'webtorrent';
 import type { MissingPiece, Torrent, TorrentFile, Wire } from 'webtorrent';
 import { isDiskFull } from '../diskFull';
+import { avoidBadPeers } from './badPeers';
 import { fileOfEpisode } from './episodeFiles';
 import type { PieceStore } from './pieceStore';
 import type { TorrentRequest, TorrentStatus } from './wire';
@@ -66,6 +67,7 @@ export class TorrentStream {
     this.torrent = torrent;
     torrent.on('peer', (peer) => this.peersSeen.add(peer?.id ?? peer));
     torrent.on('wire', dropIfMalformed);
+    avoidBadPeers(torrent);
     torrent.on('wire', (wire: Wire) => this.limitFiles(wire));
     torrent.on('trackerAnnounce', () => this.trackerAnswers++);
     // Only data counts, since peers that lack the metadata or the film's beginning also send messages each minute.
@@ -84,6 +86,10 @@ export class TorrentStream {
     });
     const search = setInterval(() => this.searchWhenStuck(), this.timeoutMs / 2);
     this.ended.addEventListener('abort', () => clearInterval(search), { once: true });
+  }
+
+  get isReady(): boolean {
+    return this.msToReady !== undefined;
   }
 
   /** Aborted when the stream fails or is closed. */
@@ -217,12 +223,12 @@ export class TorrentStream {
   }
 
   /**
-   * Searches for peers again while a reader waits. The engine itself retries a lost peer for only 20 seconds, and asks
-   * trackers for others every half hour.
+   * Searches for peers again while the metadata is missing or a reader waits. The engine itself retries a lost peer for
+   * only 20 seconds, and asks trackers for others every half hour.
    */
   private searchWhenStuck(): void {
-    const { torrent, waiting, lastActivityAt, timeoutMs } = this;
-    if (waiting === 0 || performance.now() - lastActivityAt < timeoutMs || torrent.destroyed) return;
+    const { torrent, file, waiting, lastActivityAt, timeoutMs } = this;
+    if ((file && waiting === 0) || performance.now() - lastActivityAt < timeoutMs || torrent.destroyed) return;
     torrent.discovery?.tracker?.update();
     if (torrent.discovery?.dht) torrent.discovery._dhtAnnounce();
   }

@@ -17,20 +17,25 @@ const film = randomBytes(12 * MEGABYTE);
 
 const original = join(home, 'Film.mkv');
 await writeFile(original, film);
-const startSharer = () => new WebTorrent({ dht: false, lsd: false, utp: false, uploadLimit: 12 * MEGABYTE });
-const share = (by: WebTorrent, path = original) =>
-  new Promise<Torrent>((resolve) => by.seed(path, { announce: [] }, resolve));
+const startSharer = (uploadLimit = 12 * MEGABYTE) =>
+  new WebTorrent({ dht: false, lsd: false, utp: false, uploadLimit });
+const share = (by: WebTorrent, path = original, pieceLength?: number) =>
+  new Promise<Torrent>((resolve) => by.seed(path, { announce: [], pieceLength }, resolve));
 const stopSharing = (by: WebTorrent) => new Promise<void>((resolve) => by.destroy(resolve));
 let sharer = startSharer();
 const shared = await share(sharer);
 
-// A tracker that returns the sharer as a peer for "/sharer", and no peers for other paths. Like opentracker, it
-// refuses an empty `left`.
+/** Slower than the one that sends damaged data. */
+const spoiled = [startSharer(2 * MEGABYTE), startSharer(6 * MEGABYTE)] as const;
+
+let isLateThere = false;
+// A tracker that returns the sharer as a peer for "/sharer", and later for "/late", two others for "/spoiled", and no peers
+// for other paths. Like opentracker, it refuses an empty `left`.
 const { server: trackerServer, address: tracker } = await serve(
   new Hono().get('/:who', (context) => {
     if (context.req.query('left') === '') return context.text('d14:failure reason15:Invalid Requeste');
-    const peer = Buffer.from([127, 0, 0, 1, sharer.torrentPort >> 8, sharer.torrentPort & 255]);
-    const peers = context.req.param('who') === 'sharer' ? peer : Buffer.alloc(0);
+    const who = { sharer: [sharer], late: isLateThere ? [sharer] : [], spoiled }[context.req.param('who')] ?? [];
+    const peers = Buffer.from(who.flatMap(({ torrentPort }) => [127, 0, 0, 1, torrentPort >> 8, torrentPort & 255]));
     const result = Buffer.concat([Buffer.from(`d8:intervali900e5:peers${peers.length}:`), peers, Buffer.from('e')]);
     return context.body(new Uint8Array(result));
   }),
@@ -59,6 +64,7 @@ address = served.address;
 afterAll(async () => {
   await torrents.stop();
   if (!sharer.destroyed) await stopSharing(sharer);
+  for (const each of spoiled) await stopSharing(each);
   for (const server of [served.server, trackerServer]) server.close().closeAllConnections();
   await rm(home, { recursive: true, force: true });
 });
@@ -101,9 +107,11 @@ test('a playing film takes no further space once a download has reserved it', as
   isDiskReserved = true;
   expect(film.equals(Buffer.from(await (await fetch(url)).arrayBuffer()))).toBe(true);
   expect(await ask('usage')).toBeLessThan(8 * MEGABYTE);
-  isDiskReserved = false;
   await ask('close', { id });
-  await ask('clear');
+  const next = await open('ab'.repeat(20), 'nobody');
+  expect(await ask('usage'), 'the next film gets the space').toBe(0);
+  isDiskReserved = false;
+  await ask('close', { id: next.id });
 });
 
 test('a film plays while it downloads, supports seeking and stays within the cache size', async () => {
@@ -162,8 +170,9 @@ test('the download continues after the film is reopened, and when another peer r
   await ask('close', { id });
 });
 
-test('a film that is reopened soon still has its pieces, even without peers', async () => {
+test('a film that is reopened soon still has its pieces, even without peers, or if another was tried', async () => {
   await stopSharing(sharer);
+  await ask('close', { id: (await open('ab'.repeat(20), 'nobody')).id });
   const { id, leave } = await open(shared.infoHash, 'nobody');
   const url = await waitUntilReady(id);
   const head = await fetch(url, { headers: { range: 'bytes=0-99999' } });
@@ -187,10 +196,14 @@ test('two pages play the same film, and one goes on when the other leaves', asyn
   await expect.poll(() => ask('clear')).toBeGreaterThan(0);
 });
 
-test('a torrent without peers is reported as such', async () => {
-  const { id } = await open('ab'.repeat(20), 'nobody');
+test('a torrent without peers is reported as such, and plays once there is one', async () => {
+  const { id, leave } = await open(shared.infoHash, 'late');
   expect((await statusOf(id)).verdict).toBeUndefined();
   await expect.poll(async () => (await statusOf(id)).verdict).toBe('no_sharers');
+  isLateThere = true;
+  await waitUntilReady(id);
+  leave();
+  await expect.poll(() => ask('clear')).toBeGreaterThan(0);
 });
 
 test("torrents whose only peer lacks the metadata or the film's beginning are reported as such", async () => {
@@ -235,4 +248,15 @@ test("a season's torrent plays the requested episode, and switches to the next o
   const next = await open(infoHash, 'sharer', 'tt1:1:2');
   expect(await waitUntilReady(next.id)).toMatch(/\/2\.mkv\?/);
   next.leave();
+});
+
+test('a film plays though the faster one of its peers sends damaged data', async () => {
+  const path = join(home, 'Large pieces.mkv');
+  await writeFile(path, film);
+  const { infoHash } = await share(spoiled[0], path, 4 * MEGABYTE);
+  const { store } = await share(spoiled[1], path, 4 * MEGABYTE);
+  store.get = (_index, part, done) => done(null, Buffer.alloc(part!.length!));
+  const { id, leave } = await open(infoHash, 'spoiled');
+  await waitUntilReady(id);
+  leave();
 });

@@ -117,10 +117,12 @@ export function createTorrents(
       if (other.request.info_hash === request.info_hash) await leaveStream(id);
     }
     const keptFilm = kept?.hash === request.info_hash ? kept : null;
+    // Another film keeps its pieces if there is space for both, since the viewer may return to it.
+    if (!keptFilm && (await cacheLimit(0)) < cacheBytes) await clearKept();
     if (keptFilm) {
       clearTimeout(keptFilm.timer);
       kept = null;
-    } else await clearKept();
+    }
     await hasTidied;
     const store = keptFilm?.store ?? new PieceStore(join(ownFolder, String(count++)), cacheLimit);
     await store.updateLimit();
@@ -150,9 +152,10 @@ export function createTorrents(
     if ([...streams.values()].includes(stream)) return;
     const { request, metadata, store } = stream;
     await stream.end();
-    await clearKept();
+    // A torrent that never started doesn't replace the kept film.
+    if (stream.isReady || stream.lacksSpace) await clearKept();
     // On a full disk, the pieces are deleted at once.
-    if (metadata && !stream.lacksSpace)
+    if (metadata && !stream.lacksSpace && !kept)
       kept = { hash: request.info_hash, metadata, store, timer: setTimeout(clearKept, KEEP_PIECES_MS).unref() };
     else await store.clear();
     clearTimeout(stopTimer);

@@ -31,10 +31,16 @@ declare module 'webtorrent' {
   /** A piece that isn't downloaded yet. */
   export interface MissingPiece {
     length: number;
+    /** Peers that have sent parts of it. */
+    sources: Wire[];
   }
 
   /** The connection to one peer. */
   export interface Wire extends EventEmitter {
+    peerId: string;
+    peerChoking: boolean;
+    peerPieces: { get(index: number): boolean };
+    destroyed: boolean;
     lt_donthave?: { donthave(index: number): void };
     /** `setMetadata` gets what the peer has sent. Returns false if it isn't the torrent's. */
     ut_metadata: { setMetadata(metadata: Buffer): boolean };
@@ -44,7 +50,7 @@ declare module 'webtorrent' {
     destroy(): void;
   }
 
-  /** Emits "metadata", "ready", "peer", "wire", "download" and "error". */
+  /** Emits "metadata", "ready", "peer", "wire", "download", "warning" and "error". */
   export interface Torrent extends EventEmitter {
     infoHash: string;
     files: TorrentFile[];
@@ -67,6 +73,8 @@ declare module 'webtorrent' {
     } | null;
     destroyed: boolean;
     _reservations: (unknown[] | null)[];
+    /** Requests the next part of a piece from a peer. Returns whether it did. */
+    _request(wire: Wire, index: number, mayReplace: boolean): boolean;
     select(from: number, to: number, priority: number, notify: () => void): void;
     deselect(from: number, to: number, priority: number): void;
     critical(from: number, to: number): void;
@@ -97,7 +105,11 @@ declare module 'webtorrent' {
     torrents: Torrent[];
     add(torrent: string | Buffer, options: TorrentOptions): Torrent;
     /** Only paths are allowed here: the engine would write a buffer to /tmp/webtorrent and never delete it. */
-    seed(path: string, options: { announce?: string[] }, ready: (torrent: Torrent) => void): Torrent;
+    seed(
+      path: string,
+      options: { announce?: string[]; pieceLength?: number },
+      ready: (torrent: Torrent) => void,
+    ): Torrent;
     destroy(done?: () => void): void;
   }
 }
