@@ -38,10 +38,17 @@ interface Offer {
   gone?: string;
   /** The number of file requests that fail before one succeeds. */
   failures?: number;
+  /** The add-on numbers its files anew for each search. */
+  isRenumbered?: boolean;
+  /** Each download of a file has other adverts. */
+  hasAdverts?: boolean;
+  /** The number of file requests that the first add-on refuses. */
+  refusals?: number;
 }
 
 /** A run of the app, in which the player can be opened several times. */
-function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}) {
+function createApp({ slow, gone, failures = 0, refusals = 0, ...offer }: Offer = {}) {
+  const { isDouble, isOffline, isRenumbered, hasAdverts } = offer;
   const { clock, pass } = createSimulatedTime(0);
   const crumbs: string[] = [];
   const reports: string[] = [];
@@ -69,9 +76,12 @@ function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}
       await wait(clock, SEARCH_MS);
       const release = extras?.filename === 'other.mkv' ? 'other-' : '';
       const found = (isDouble ? ['a', 'b'] : ['a']).flatMap((addon) =>
-        Object.keys(FILES).map((languageCode) => {
+        Object.keys(FILES).map((languageCode, index) => {
           const sourceAddonId = languageCode === slow ? 'slow' : addon;
-          return { id: `${sourceAddonId}:${release}${languageCode}`, languageCode, sourceAddonId } as OnlineSubtitle;
+          const name = isRenumbered ? (index + searches.length) % 6 : languageCode;
+          const id = `${sourceAddonId}:${release}${name}`;
+          const downloadUrl = `https://${sourceAddonId}/${release}${languageCode}`;
+          return { id, languageCode, sourceAddonId, downloadUrl } as OnlineSubtitle;
         }),
       );
       if (isOffline) {
@@ -86,12 +96,13 @@ function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}
       }
       return found;
     },
-    async load({ languageCode }) {
+    async load({ languageCode, sourceAddonId }) {
       loads.push(languageCode);
       await wait(clock, LOAD_MS);
       if (languageCode === gone) return 'unusable';
       if (failures-- > 0) return null;
-      return { cues: [...FILES[languageCode as 'eng']], textKey: languageCode };
+      if (sourceAddonId === 'a' && refusals-- > 0) return 'refused';
+      return { cues: [...FILES[languageCode as 'eng']], textKey: hasAdverts ? `advert ${loads.length}` : languageCode };
     },
     syncMemory: new Map(),
     timingMemory: createSubtitleTimingMemory(createStoredEntries(storage, 'timing', clock.now)),
@@ -237,6 +248,31 @@ test.each([
   expect(inUse()).toBe(gone);
 });
 
+test.each([
+  ['another add-on', true, null, 'b:eng', 1],
+  ['another add-on, for a saved file', true, 'addon:a:fre', 'b:fre', 1],
+  ['the same add-on later, if no other has one', false, null, 'a:eng', 2],
+  ['the same add-on later, for a saved file', false, 'addon:a:fre', 'a:fre', 2],
+])('after a refusal, a subtitle comes from %s', async (_case, isDouble, initialSubtitleId, id, refusals) => {
+  const { open, pass, loads } = createApp({ isDouble, refusals });
+  const player = open({ initialSubtitleId });
+  await pass(SEARCH_MS + 20_000);
+  player.at(11);
+  const { onlineSubtitles, activeOnlineSubIdx } = player.state();
+  expect(onlineSubtitles[activeOnlineSubIdx ?? -1]?.id).toBe(id);
+  expect([player.text(), loads.length]).toEqual([id.endsWith('fre') ? 'Bonjour' : 'Hello', refusals + 1]);
+  expect(player.savedChoices().subtitleId ?? null).toBe(initialSubtitleId && `addon:${id}`);
+});
+
+test('a refused file that the user chose stays selected, and is requested again', async () => {
+  const { open, pass } = createApp({ isDouble: true, refusals: 1 });
+  const player = open();
+  await player.pick(FRENCH);
+  await pass(5000 + LOAD_MS);
+  player.at(11);
+  expect([player.state().activeOnlineSubIdx, player.text()]).toEqual([FRENCH, 'Bonjour']);
+});
+
 test('a failed file is retried, until another one is chosen', async () => {
   const { open, pass, loads } = createApp({ failures: 5 });
   const player = open();
@@ -289,8 +325,8 @@ test("a subtitle burned in by the media server replaces the player's own, and is
   expect([player.state().selectedSubtitleId, player.savedChoices()]).toEqual(['off', {}]);
 });
 
-test('an offset belongs to its subtitle, and is kept when another one is tried', async () => {
-  const { open, reports } = createApp();
+test.each([false, true])('an offset is kept for its own subtitle (adverts: %s)', async (hasAdverts) => {
+  const { open, reports } = createApp({ hasAdverts });
   const first = open();
   await first.pick(ENGLISH);
   first.shift(2.5);
@@ -336,6 +372,15 @@ test('if another release has other files, one in the chosen language is restored
   player.change({ ...next, stream: { url: 'https://host/other.mkv' }, initialSubtitleId });
   await pass(SEARCH_MS + LOAD_MS);
   expect(player.savedChoices()).toEqual({ subtitleId: 'addon:a:other-fre', subtitleOffset: 0 });
+});
+
+test('if an add-on now uses the id of the chosen file for another language, the language is restored', async () => {
+  const { open, pass } = createApp({ isRenumbered: true });
+  const first = open();
+  await first.pick(FRENCH);
+  const next = open({ initialSubtitleId: first.savedChoices().subtitleId });
+  await pass(SEARCH_MS + LOAD_MS);
+  expect(next.state().activeOnlineSubIdx).toBe(FRENCH);
 });
 
 test('an unavailable subtitle keeps its own offset, not that of its replacement', async () => {

@@ -61,7 +61,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   const search = createOnlineSearch(services, update);
   const embedded = createEmbeddedTracks(services, update);
   const automaticChoice = createAutomaticChoice(services, update);
-  const file = createActiveFile(services, { searchInfo: search.searchInfo, onLoaded, onUnusable });
+  const file = createActiveFile(services, { searchInfo: search.searchInfo, onLoaded, onUnusable, onRefused });
   const sync = createAutomaticSync(services, update);
   const cueText = createCueText(clock, update);
   const embeddedText = createEmbeddedText(clock, update);
@@ -90,6 +90,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       findSavedTrack(embedded.tracks(), saved.replace(/^embedded:/, ''), () => recall(saved), isFullText),
     file: (files: readonly OnlineSubtitle[], language: string) =>
       findSubtitleInLanguage(files, language, () => recall(`addon:${language}`)),
+    fileLanguage: (saved: string) => services.chosenTracks.readFileLanguage(titleId(), saved),
   };
   /** The offset that was saved with the choice. */
   const savedOffset = () => (choice.toRestore === input.initialSubtitleId && input.initialSubtitleOffset) || 0;
@@ -139,8 +140,8 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     embedded.follow(input);
     const online = search.results(choice.selection.kind !== 'none');
     choice = withOnlineList(choice, online.entries);
-    const missing = missingFile(choice, online);
-    const language = missing && services.chosenTracks.readFileLanguage(titleId(), missing);
+    const missing = missingFile(choice, savedLookup, online);
+    const language = missing && savedLookup.fileLanguage(missing);
     if (language) choice = { ...choice, toRestore: `addon:${language}` };
     const found = findSaved(choice, savedLookup, online);
     const partial = found && hadMoreDialogue(found) ? found : undefined;
@@ -172,8 +173,17 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   /** A subtitle that the user has just chosen stays selected, even though it shows nothing. */
   function onUnusable(entry: OnlineSubtitle): void {
     if (choice.origin === 'user') return;
-    search.drop(entry);
+    search.drop((other) => other === entry);
     if (choice.origin === 'restored') choice = withoutRestored(entry);
+    update();
+  }
+
+  /** A daily limit applies to all files of an add-on, so those of others are tried. If none fits, `entry` is kept. */
+  function onRefused(entry: OnlineSubtitle): void {
+    if (choice.origin === 'user') return;
+    search.drop(({ sourceAddonId }) => sourceAddonId === entry.sourceAddonId);
+    const other = savedLookup.file(search.results(true).choosable, entry.languageCode);
+    if (choice.origin === 'restored' && other) choice = withoutRestored(entry);
     update();
   }
 

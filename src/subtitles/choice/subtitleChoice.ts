@@ -69,7 +69,16 @@ export interface OnlineSearchResults {
 interface SavedLookup {
   track(saved: string): PlayerSubtitleTrack | undefined;
   file(files: readonly OnlineSubtitle[], language: string): OnlineSubtitle | undefined;
+  /** The language of a saved file, if this device knows it. */
+  fileLanguage(saved: string): string | undefined;
 }
+
+/** Some add-ons number their files anew for each search, so the language has to be the same too. */
+const findFile = (saved: string, entries: readonly OnlineSubtitle[], { fileLanguage }: SavedLookup) =>
+  entries.find(
+    ({ id, languageCode }) =>
+      (id === saved || `addon:${id}` === saved) && (fileLanguage(saved) ?? languageCode) === languageCode,
+  );
 
 export function findSaved(
   { toRestore: saved }: SubtitleChoice,
@@ -85,7 +94,7 @@ export function findSaved(
   // `saved` contains a file's id, or only a language, for example from another episode. Older versions left out
   // "addon:".
   const key = saved.replace(/^addon:/, '');
-  const entry = entries.find(({ id }) => id === saved || id === key) ?? lookup.file(choosable, key);
+  const entry = findFile(saved, entries, lookup) ?? lookup.file(choosable, key);
   return entry && { kind: 'online', entry };
 }
 
@@ -123,9 +132,13 @@ function maySavedStillCome(saved: string, { entries, isSettled, isFinished }: On
 }
 
 /** The saved choice if it contains a file that isn't offered. Add-ons may list other files for another release. */
-export function missingFile({ toRestore }: SubtitleChoice, online: OnlineSearchResults): string | null {
+export function missingFile(
+  { toRestore }: SubtitleChoice,
+  lookup: SavedLookup,
+  online: OnlineSearchResults,
+): string | null {
   if (!toRestore || !namesFile(toRestore) || online.entries.length === 0) return null;
-  const isOffered = online.entries.some(({ id }) => toRestore === `addon:${id}`);
+  const isOffered = findFile(toRestore, online.entries, lookup) !== undefined;
   return isOffered || maySavedStillCome(toRestore, online) ? null : toRestore;
 }
 

@@ -17,6 +17,7 @@ test.each([
   ['<i></i>', []],
   ['One\n \n2\n00:00:03,000 --> 00:00:04,000\nTwo', ['bottom One', 'bottom Two']],
   ['One\n \nand more', ['bottom One\n\nand more']],
+  ['One\r\r\nTwo\r\r\n\r\r\n2\r\r\n00:00:03,000 --> 00:00:04,000\r\r\n3', ['bottom One\nTwo', 'bottom 3']],
   [
     'One\n2\n00:00:03,000 --> 00:00:04,000\nTwo\n00:00:05,000 --> 00:00:06,000\n3',
     ['bottom One', 'bottom Two', 'bottom 3'],

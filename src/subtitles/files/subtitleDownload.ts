@@ -39,8 +39,14 @@ export function* readSubtitleFile(bytes: Uint8Array, language: string): Work<Sub
   return { cues: yield* parseSubtitleFile(text), textKey: yield* subtitleTimingSubKey(text) };
 }
 
-/** "unusable" if the file will never show anything, null if it can't be loaded now. */
-export type LoadedSubtitle = SubtitleFile | 'unusable' | null;
+/**
+ * "unusable" if the file will never show anything. "refused" if the host doesn't send it, for example after a daily
+ * limit. Null if it can't be loaded now.
+ */
+export type LoadedSubtitle = SubtitleFile | 'unusable' | 'refused' | null;
+
+/** Some hosts refuse a file by sending a subtitle that gives the reason and stays for hours. */
+const isNotice = (cues: readonly SubtitleCue[]) => cues.every(({ start, end }) => end - start >= 3600);
 
 async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, clock }: HttpServices) {
   const { downloadUrl: url, requestHeaders: headers } = entry;
@@ -48,6 +54,7 @@ async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, 
   const endTimer = clock.after(READ_TIMEOUT_MS, response.close);
   try {
     if (response.status === 404 || response.status === 410) return 'unusable';
+    if (response.status >= 400 && response.status < 500) return 'refused';
     if (response.status < 200 || response.status > 299) return null;
     if (Number(response.headers['content-length']) > SUBTITLE_ARCHIVE_CAP) return 'unusable';
     // Reads one byte more than allowed, so that unpacking rejects a file that is too large.
@@ -65,10 +72,10 @@ export async function loadSubtitleFile(
   source: SubtitleSource,
 ): Promise<LoadedSubtitle> {
   const bytes = await download(entry, signal, source).catch(() => null);
-  if (bytes === null || bytes === 'unusable') return bytes;
+  if (!(bytes instanceof Uint8Array)) return bytes;
   const slicing = { clock: source.clock, isCancelled: () => signal.aborted };
   const { result } = await runInSlices(readSubtitleFile(bytes, entry.languageCode), slicing);
-  if (result?.cues.length) return result;
+  if (result?.cues.length) return isNotice(result.cues) ? 'refused' : result;
   // Without cues, the file is unusable for good, unless a captive portal has sent its login page instead.
   const isPage = isWebPage({ headers: {}, text: () => new TextDecoder().decode(bytes.subarray(0, 512)) });
   return isPage && (await source.isNetworkClosed()) ? null : 'unusable';

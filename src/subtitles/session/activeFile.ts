@@ -1,3 +1,4 @@
+import { sha256Hex } from '#/core/values/sha256';
 import type { SubtitleFile } from '../files/subtitleDownload';
 import { retryWithBackoff } from '../retryWithBackoff';
 import { type SubtitleCorrection, subtitleTimingFileKey } from '../timing/subtitleTimingMemory';
@@ -9,6 +10,8 @@ import type { TrackServices } from './trackServices';
 interface Owner {
   searchInfo(entry: OnlineSubtitle): Pick<SubtitleTimingReport, 'hash' | 'files' | 'rank'>;
   onUnusable(entry: OnlineSubtitle): void;
+  /** The file is requested again later, unless another subtitle is selected. */
+  onRefused(entry: OnlineSubtitle): void;
   /** `rememberedOffset` is the user's last correction of this subtitle for this video, in seconds. */
   onLoaded(rememberedOffset: number): void;
 }
@@ -21,17 +24,26 @@ export function createActiveFile({ clock, load, timingMemory, reportTiming }: Tr
     videoKey: string;
     report: SubtitleTimingReport;
     correction: SubtitleCorrection;
+    /** Some hosts add other adverts to each download, so a correction is also kept for the file's URL. */
+    correctionKeys: readonly string[];
   } | null = null;
 
   async function start(entry: OnlineSubtitle, streamUrl: string, signal: AbortSignal) {
-    const ask = () => load(entry, signal);
+    async function ask() {
+      const loaded = await load(entry, signal);
+      if (loaded !== 'refused') return loaded;
+      if (!signal.aborted) owner.onRefused(entry);
+      return null;
+    }
     const file = (await ask()) ?? (await retryWithBackoff(ask, clock, signal));
     if (!file || signal.aborted) return;
     if (file === 'unusable') return owner.onUnusable(entry);
     const videoKey = subtitleTimingFileKey(streamUrl);
     const report = { ...owner.searchInfo(entry), wasSynced: false, correctedMs: 0 };
-    const correction = timingMemory.correction(videoKey, file.textKey);
-    active = { file, videoKey, report, correction };
+    const correctionKeys = [file.textKey, sha256Hex(entry.downloadUrl)];
+    const corrections = correctionKeys.map((key) => timingMemory.correction(videoKey, key));
+    const correction = corrections.find(({ byHand }) => byHand !== undefined) ?? corrections[0]!;
+    active = { file, videoKey, report, correction, correctionKeys };
     onAbort(signal, () => {
       active = null;
       reportTiming(timingContextLine(report));
@@ -55,7 +67,7 @@ export function createActiveFile({ clock, load, timingMemory, reportTiming }: Tr
       if (!active) return;
       const ms = Math.round(seconds * 1000);
       active.correction = { ms, byHand: ms !== 0 && !isAligned };
-      timingMemory.putCorrection(active.videoKey, active.file.textKey, active.correction);
+      for (const key of active.correctionKeys) timingMemory.putCorrection(active.videoKey, key, active.correction);
       if (ms !== 0) active.report.correctedMs = ms;
     },
     noteSynced(): void {

@@ -119,10 +119,10 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
       if (list.isSettled && !isInUse && considered !== list.entries) settle();
       return list;
     },
-    /** Excludes an entry from the automatic choice. */
-    drop(entry: OnlineSubtitle): void {
-      unusable.add(entry);
-      list = { ...list, choosable: list.choosable.filter((other) => other !== entry) };
+    /** Excludes entries from the automatic choice. */
+    drop(isDropped: (entry: OnlineSubtitle) => boolean): void {
+      for (const entry of list.entries.filter(isDropped)) unusable.add(entry);
+      list = { ...list, choosable: list.choosable.filter((entry) => !unusable.has(entry)) };
     },
     stop: task.stop,
     follow(input: TrackInput): void {
