@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
@@ -27,6 +27,14 @@ test.each(['wipeAll', 'wipeProfile'] as const)('credentials read during %s are n
   expect([await early, await secrets.get('p1', 'home')]).toEqual([null, null]);
   await wiping;
   expect(await secrets.get('p1', 'home')).toBeNull();
+});
+
+test('credentials that could not be read are read again', async () => {
+  const [secure, storage] = [createMemorySecureStore(), createStorage(createMemoryStore())];
+  await createMediaServerSecrets(secure, storage).set('p1', 'home', secret);
+  const secrets = createMediaServerSecrets(secure, storage);
+  vi.spyOn(secure, 'get').mockRejectedValueOnce(new Error('locked'));
+  expect([await secrets.get('p1', 'home'), await secrets.get('p1', 'home')]).toEqual([null, secret]);
 });
 
 test('a rejection by the server is remembered until the next sign-in', async () => {

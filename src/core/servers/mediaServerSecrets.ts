@@ -45,16 +45,15 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
   return {
     async get(profileId: string | null | undefined, entryId: string): Promise<MediaServerSecret | null> {
       const key = secretKey(profileId, entryId);
-      const cached = cache.get(key);
-      if (cached !== undefined) return cached;
-      let secret: MediaServerSecret | null = null;
-      try {
-        secret = readSecret(await secure.get(key));
-      } catch {
-        // Unreadable credentials count as missing: the user signs in again.
+      if (!cache.has(key)) {
+        try {
+          const secret = readSecret(await secure.get(key));
+          // Doesn't overwrite a newer entry: the credentials may have been written or removed meanwhile.
+          if (!cache.has(key)) cache.set(key, secret);
+        } catch {
+          // Unreadable credentials count as missing, but only now: the next read may succeed.
+        }
       }
-      // Doesn't overwrite a newer entry: the credentials may have been written or removed meanwhile.
-      if (!cache.has(key)) cache.set(key, secret);
       return cache.get(key) ?? null;
     },
 

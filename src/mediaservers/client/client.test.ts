@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { MediaServerFlavor } from '#/core/servers/mediaServerTypes';
-import { HttpFailure } from '#/platform/http';
+import { HttpFailure, type HttpFunction } from '#/platform/http';
 import { createFakeBackend, type FakeResponse, offline } from '../../../tests/support/fakeBackend';
 import { detectServer } from './detectServer';
 import { MediaServerClient } from './mediaServerClient';
@@ -8,13 +8,20 @@ import { embyMarkerSegments, techLine } from './mediaSources';
 
 const BASE = 'http://server:8096';
 
-function setUp(handlers: Parameters<typeof createFakeBackend>[0], flavor: MediaServerFlavor = 'jellyfin') {
+const timeout = new HttpFailure('timeout', 'late');
+
+function setUp(
+  handlers: Parameters<typeof createFakeBackend>[0],
+  flavor: MediaServerFlavor = 'jellyfin',
+  respondsAfterMs = 0,
+) {
   const server = createFakeBackend(handlers);
   const identity = { device: 'A "big", phone', deviceId: 'd', version: '1', token: 'secret' };
-  return { ...server, client: new MediaServerClient({ flavor, base: BASE, identity, userId: 'u', http: server.http }) };
+  const http: HttpFunction = (request) =>
+    (request.timeoutMs ?? 0) < respondsAfterMs ? Promise.reject(timeout) : server.http(request);
+  return { ...server, client: new MediaServerClient({ flavor, base: BASE, identity, userId: 'u', http }) };
 }
 
-const timeout = new HttpFailure('timeout', 'late');
 const page = { headers: { 'content-type': 'text/html; charset=utf-8' }, body: '<html>' };
 const elsewhere = { status: 307, headers: { location: 'http://other' } };
 
@@ -56,13 +63,18 @@ test('no request follows a redirect to another host, or goes to a URL that only 
   expect(redirects).toEqual(['same-host', 'same-host']);
 });
 
-test("a season without a number lists its own episodes, not the whole series'", async () => {
+test('a server whose disks have to wake up first is not offline', async () => {
+  const { client } = setUp({ 'GET /Items': () => ({}), 'POST /Items/1/PlaybackInfo': () => ({}) }, 'jellyfin', 15_000);
+  expect([await client.items({}), await client.playbackInfo('1')]).toMatchObject([{ items: [] }, { sources: [] }]);
+});
+
+test("a season without a number lists its own episodes, not the whole series', and none that are missing", async () => {
   const { client, requests } = setUp({ 'GET /Shows/1/Episodes': () => ({ body: { Items: [] } }) });
   await client.episodes('1', 2);
   await client.episodes('1', { id: '7' });
-  expect(requests.map(({ query }) => [query.get('season'), query.get('seasonId')])).toEqual([
-    ['2', null],
-    [null, '7'],
+  expect(requests.map(({ query }) => [query.get('season'), query.get('seasonId'), query.get('isMissing')])).toEqual([
+    ['2', null, 'false'],
+    [null, '7', 'false'],
   ]);
 });
 

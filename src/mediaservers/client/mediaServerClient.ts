@@ -8,7 +8,7 @@ import { type DeviceProfile, DIRECT_PLAY_PROFILE, MAX_BITRATE } from './devicePr
 import { embyMarkerSegments, playsDirectly, readMediaSource, type ServerMediaSource } from './mediaSources';
 import { ServerLibrary } from './serverLibrary';
 import { SHORT_TIMEOUT_MS } from './serverSession';
-import type { TransportOptions } from './serverTransport';
+import { DISKS_TIMEOUT_MS, type TransportOptions } from './serverTransport';
 
 export interface DeviceCapabilities {
   profile: DeviceProfile;
@@ -92,7 +92,8 @@ export class MediaServerClient extends ServerLibrary {
       SubtitleStreamIndex: options.subtitleStreamIndex ?? NO_SUBTITLE,
       MediaSourceId: options.mediaSourceId || undefined,
     };
-    const response = asRecord(await this.call('POST', `/Items/${segment(itemId)}/PlaybackInfo`, { body }));
+    const path = `/Items/${segment(itemId)}/PlaybackInfo`;
+    const response = asRecord(await this.call('POST', path, { body, timeoutMs: DISKS_TIMEOUT_MS }));
     const sources = recordsIn(response.MediaSources).filter(({ Id }) => serverText(Id));
     const unshowable = sources.find(
       (source) =>

@@ -127,7 +127,8 @@ export class ServerLibrary extends ServerSession {
   /** Seasons without a number are requested by id. Without `season`, returns the whole series. */
   async episodes(seriesId: string, season?: number | Pick<ServerSeason, 'id'>): Promise<ServerItem[]> {
     const which = typeof season === 'object' ? { seasonId: season.id } : { season };
-    const query = { userId: this.requireUser(), ...which, Fields: 'ProviderIds' };
+    // Servers can also list the episodes that they don't have.
+    const query = { userId: this.requireUser(), ...which, isMissing: false, Fields: 'ProviderIds' };
     return readServerItems(await this.call('GET', `/Shows/${segment(seriesId)}/Episodes`, { query }));
   }
 

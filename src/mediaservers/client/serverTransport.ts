@@ -8,7 +8,9 @@ import { MediaServerError } from './mediaServerError';
 export const PUBLIC_INFO_PATH = '/System/Info/Public';
 
 const MAX_BODY_BYTES = 2 ** 24;
-const TIMEOUT_MS = 10_000;
+export const REQUEST_TIMEOUT_MS = 10_000;
+/** For responses that have to wait until the server's disks have woken up. */
+export const DISKS_TIMEOUT_MS = 30_000;
 const BYTES_TIMEOUT_MS = 8000;
 
 /** Sent with every request. */
@@ -118,7 +120,8 @@ export class ServerTransport {
 
   /** Only GET requests are retried: once after a network error, and once more if the server is starting. */
   async call(method: 'GET' | 'POST' | 'DELETE', path: string, options: CallOptions = {}): Promise<unknown> {
-    const { query, body, timeoutMs = this.options.timeoutMs ?? TIMEOUT_MS } = options;
+    const defaultMs = method === 'GET' ? DISKS_TIMEOUT_MS : REQUEST_TIMEOUT_MS;
+    const { query, body, timeoutMs = this.options.timeoutMs ?? defaultMs } = options;
     const isJson = body !== undefined;
     const request: HttpRequest = {
       url: this.url(path, query),

@@ -7,7 +7,7 @@ import { mediaServerRegistry } from '../registry/mediaServerRegistry';
 import type { ServerItem } from '../rules/serverItems';
 import { subscribeServerHomeRows } from './serverHomeRows';
 
-test('a server that was offline at first is retried once Home is visible, and keeps its rows when it goes offline again', async () => {
+test.each(['OFFLINE', 'ERROR'] as const)('after %s, a server is retried, and it keeps its rows', async (status) => {
   vi.useFakeTimers();
   let isOff = true;
   let asked = 0;
@@ -15,13 +15,13 @@ test('a server that was offline at first is retried once Home is visible, and ke
   const client = {
     async resume() {
       asked += 1;
-      if (isOff) throw new MediaServerError('OFFLINE');
+      if (isOff) throw new MediaServerError(status);
       return [film];
     },
     nextUp: async () => [],
     views: async () => [{ id: 'v', name: 'Films', collectionType: 'movies' }],
     async items() {
-      if (isOff) throw new MediaServerError('OFFLINE');
+      if (isOff) throw new MediaServerError(status);
       return { items: [film] };
     },
   };

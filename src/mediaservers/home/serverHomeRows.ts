@@ -21,8 +21,11 @@ import { mediaServerHomeRowIds, SERVER_CONTINUE_ROW_ID } from './serverRowIds';
 
 const ROW_LENGTH = 18;
 const RETRY_MS = 30_000;
-/** Temporary failures. A server in one of these states is requested again later. */
-const AWAY: readonly MediaServerStatus[] = ['OFFLINE', 'STARTING'];
+/**
+ * Failures that may be temporary. A server in one of these states is requested again later. During a scan of its
+ * library, a server may respond with errors.
+ */
+const AWAY: readonly MediaServerStatus[] = ['OFFLINE', 'STARTING', 'ERROR'];
 const LIBRARY_ROWS = [
   { row: 'movies', collectionType: 'movies', itemType: 'Movie', type: 'movie' },
   { row: 'shows', collectionType: 'tvshows', itemType: 'Series', type: 'series' },

@@ -4,10 +4,11 @@ import { activeMediaServers } from '#/core/servers/activeMediaServers';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { omitNullish } from '#/core/values/records';
 import type { MediaServerClient } from '../client/mediaServerClient';
+import { statusOf } from '../client/mediaServerError';
 import { mediaServerRegistry } from '../registry/mediaServerRegistry';
 import { playbackErrorMessage } from '../rules/serverTexts';
 import { preferredAudioIndex, type ServerStreamOption, serverStreamOptions } from './streamOptions';
-import { matchOnServer, type ServerTitleTarget } from './titleMatching';
+import { forgetMatches, matchOnServer, type ServerTitleTarget } from './titleMatching';
 
 const SERVER_LOOKUP_BUDGET_MS = 6000;
 
@@ -77,7 +78,7 @@ export function findServerSources(
   onEnd?: () => void,
 ): Promise<ServerStreamOption[]> {
   const { profileId, entries } = activeMediaServers();
-  const tasks = entries.map(async (entry) => {
+  const search = async (entry: MediaServerEntry) => {
     const client = await mediaServerRegistry.clientFor(profileId, entry);
     const itemId = client && (await matchOnServer(client, entry.id, target));
     if (!client || !itemId) return [];
@@ -87,7 +88,15 @@ export function findServerSources(
     sessionBreadcrumbs.mediaServer(`media_server:PlaybackInfo:${code}`);
     onError?.(playbackErrorMessage(errorCode));
     return [];
-  });
+  };
+  const tasks = entries.map((entry) =>
+    search(entry).catch((error) => {
+      if (statusOf(error) !== 'NOT_FOUND') throw error;
+      // A file that was replaced has a new id.
+      forgetMatches();
+      return search(entry);
+    }),
+  );
   const inTime = withBudget(tasks, SERVER_LOOKUP_BUDGET_MS, onLate);
   // Includes `inTime`, so that the caller gets the last results before `onEnd`.
   void Promise.allSettled([...tasks, inTime]).then(onEnd);

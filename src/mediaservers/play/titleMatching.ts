@@ -72,4 +72,4 @@ onActiveMediaServers((now, before) => {
   if (now.profileId !== before.profileId) matching.forget();
 });
 
-export const { matchOnServer } = matching;
+export const { matchOnServer, forget: forgetMatches } = matching;

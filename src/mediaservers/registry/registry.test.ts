@@ -73,6 +73,19 @@ test('away from home, a slow server is found too', async () => {
   expect([await probe({ ...ENTRY, awayAddress: 'http://away' }), tokensSentTo]).toEqual(['ONLINE', ['away']]);
 });
 
+test('at home, a server that wakes up is soon used through its home address', async () => {
+  const hosts = {
+    home: '',
+    get away() {
+      hosts.home = 'mine';
+      return 'mine';
+    },
+  };
+  const { probe, tokensSentTo } = await setUp(hosts);
+  const entry = { ...ENTRY, awayAddress: 'http://away' };
+  expect([await probe(entry), await probe(entry), tokensSentTo]).toEqual(['ONLINE', 'ONLINE', ['away', 'home']]);
+});
+
 test('a server that is starting is not offline, and one with an error is not online', async () => {
   const { registry, probe, world } = await setUp({ home: 'mine' });
   Object.assign(world, { isStarting: true, response: { status: 503 } });

@@ -2,7 +2,7 @@ import { createSingleFlight } from '#/core/caching';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { asRecord } from '#/core/values/records';
 import { HttpFailure, type HttpFunction, type HttpRequest, type HttpResponse } from '#/platform/http';
-import { apiBaseOf, PUBLIC_INFO_PATH, parseBody } from '../client/serverTransport';
+import { apiBaseOf, PUBLIC_INFO_PATH, parseBody, REQUEST_TIMEOUT_MS } from '../client/serverTransport';
 import { distinctAddresses } from '../rules/serverAddresses';
 import { serverText } from '../rules/serverItems';
 
@@ -54,8 +54,15 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
       for (const base of candidates) reached ??= await respondsAt(base, PROBE_MS).catch(() => null);
       // Tries again with a longer timeout before it falls back to the home address, which only works at home.
       reached ??= await Promise.any(candidates.map((base) => respondsAt(base, SLOW_PROBE_MS))).catch(() => null);
-      if (reached) chosen.set(entry.id, reached);
-      return reached ?? entry.address;
+      if (!reached) return entry.address;
+      chosen.set(entry.id, reached);
+      // The home address may only have failed because the server had to wake up. Nothing waits for this check, since it
+      // fails away from home.
+      if (reached !== entry.address) {
+        const chooseHome = () => chosen.set(entry.id, entry.address);
+        respondsAt(entry.address, PROBE_MS).then(chooseHome, () => {});
+      }
+      return reached;
     },
 
     /**
@@ -69,7 +76,8 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
        * response is returned.
        */
       async function check(timeoutMs = PROBE_MS): Promise<HttpResponse | null> {
-        const response = await requestServer(entry, base, timeoutMs);
+        // Longer timeouts are for responses that need the server's disks. This one doesn't.
+        const response = await requestServer(entry, base, Math.min(timeoutMs, REQUEST_TIMEOUT_MS));
         if (response.status === 503) return response;
         if (!isServerOf(entry, response)) throw new HttpFailure('aborted', 'Another server answers at this address');
         if (!chosen.has(entry.id)) chosen.set(entry.id, base);
