@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test';
-import { ART_LOAD_TIMEOUT_MS } from '../../src/cards/artwork/ArtController';
+import { ART_LOAD_TIMEOUT_MS, ART_RETRY_MS } from '../../src/cards/artwork/ArtController';
 import { disableTimeouts } from '../disableTimeouts';
 import { expect, test } from '../kinzo';
 import { enterAsGuest } from '../pages/enter';
@@ -55,14 +55,39 @@ test('a missing image is replaced by the fallback, then by the title, and loads 
 
 test("a card shows its title as soon as the image's first URL has failed", async ({ page, world }) => {
   const channel = { id: 'own:1', type: 'tv', name: 'Channel One', poster: 'http://logos.test/1.png' };
-  await planSample(world, { path: '/cinemeta/catalog/movie/top', body: { metas: [channel] }, times: 100 });
+  const blank = { ...channel, id: 'own:2', name: 'Channel Two', poster: 'http://logos.test/pixel.svg' };
+  await planSample(world, { path: '/cinemeta/catalog/movie/top', body: { metas: [channel, blank] }, times: 100 });
   await page.route('https://logos.test/*', (route) => route.abort());
+  const pixel = '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>';
+  await page.route('https://logos.test/pixel.svg', (route) =>
+    route.fulfill({ body: pixel, contentType: 'image/svg+xml' }),
+  );
   // This URL never responds.
   await page.route('http://logos.test/*', () => {});
   await disableTimeouts(page, ART_LOAD_TIMEOUT_MS);
   await enterAsGuest(page);
-  const card = row(page, 'Popular Movies').getByRole('button', { name: channel.name });
-  await expect(card.getByText(channel.name)).toHaveCount(2);
+  for (const { name } of [channel, blank]) {
+    const card = row(page, 'Popular Movies').getByRole('button', { name });
+    await expect(card.getByText(name)).toHaveCount(2);
+  }
+});
+
+test('an image loads if its host was silent at first', async ({ page, world }) => {
+  const film = { id: 'own:1', type: 'movie', name: 'Late Film', poster: 'https://art.test/1.svg', imdbRating: '7' };
+  await planSample(world, { path: '/cinemeta/catalog/movie/top', body: { metas: [film] }, times: 100 });
+  const body = '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="30"/>';
+  let isSilent = true;
+  await page.route(film.poster, (route) =>
+    isSilent ? undefined : route.fulfill({ body, contentType: 'image/svg+xml' }),
+  );
+  await page.clock.install();
+  await enterAsGuest(page);
+  const card = row(page, 'Popular Movies').getByRole('button', { name: film.name });
+  // The image, and the blurred copy behind the rating.
+  await expect(card.locator('img')).toHaveCount(2);
+  isSilent = false;
+  await page.clock.runFor(ART_LOAD_TIMEOUT_MS + ART_RETRY_MS);
+  await expect.poll(() => imageUrlsIn(card)).toContain(film.poster);
 });
 
 test('in a heading that is too long the source is cut off before the title', async ({ page }) => {

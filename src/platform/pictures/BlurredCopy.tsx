@@ -84,7 +84,7 @@ export function BlurredCopy({
       copy.style.visibility = 'inherit';
       loaded();
     };
-    const endLoading = loadWhileVisible(copy, uri, visibility);
+    const endLoading = loadWhileVisible(copy, uri, visibility, { isExtra: true });
     return () => {
       copy.onload = null;
       endLoading();

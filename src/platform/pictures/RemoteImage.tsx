@@ -99,7 +99,9 @@ export function RemoteImage({
     let endLoading: Unsubscribe = () => {};
     const request = () => {
       const askedAt = performance.now();
-      picture.onload = () => arrive(performance.now() - askedAt);
+      // Some hosts send a single pixel if they have no picture.
+      picture.onload = () =>
+        picture.naturalWidth === 1 && picture.naturalHeight === 1 ? failed() : arrive(performance.now() - askedAt);
       picture.onerror = () => failed();
       picture.fetchPriority = priority === 'normal' ? 'auto' : priority;
       endLoading = loadWhileVisible(picture, pictureUrl(uri), visibility, {
@@ -108,7 +110,7 @@ export function RemoteImage({
       });
       stage.append(picture);
       // A cached picture appears in this frame, without waiting for its `load` event.
-      if (picture.complete && picture.naturalWidth > 0) arrive(0);
+      if (picture.complete && picture.naturalWidth > 1) arrive(0);
     };
 
     const forget = watchNearWindow(stage, { onNear: request, onFar: waits });
@@ -156,7 +158,7 @@ function createPicture(blurRadius: number): HTMLImageElement {
 
 /** Loads a picture before any view shows it. The returned function cancels that. */
 export const prefetchPicture = (uri: string, visibility: ScreenVisibility): Unsubscribe =>
-  loadWhileVisible(new Image(), pictureUrl(uri), visibility);
+  loadWhileVisible(new Image(), pictureUrl(uri), visibility, { isExtra: true });
 
 const styles = StyleSheet.create({ stage: { overflow: 'hidden' } });
 
