@@ -231,9 +231,9 @@ function nextEpisodePick(input: PickInput): AutoPick | null {
     return { kind: params.preferServer && scan.orderedRows.length === 0 ? 'nothing-to-pick' : 'leave-to-viewer' };
   }
   const rows = startingRows(input);
-  // Falls back to comparing release names, since not all add-ons set `bingeGroup`.
-  const row = rows.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? bestOf(rows, input);
-  return openingOrList(input, row);
+  // Not all add-ons set `bingeGroup`, and some give it to all releases of one quality.
+  const ofGroup = preferring(rows, ({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup);
+  return openingOrList(input, bestOf(ofGroup, input));
 }
 
 /** Picks a file of the preferred media server or, if it has none, of another one. */

@@ -5,14 +5,7 @@ import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { preferring } from '#/core/values/preferring';
 import { audioLanguagesIn, isMultiLanguage } from '../ranking/audioLanguageFit';
 import { DEFAULT_RANK_CONTEXT } from '../ranking/rankFields';
-import {
-  audioFitOf,
-  isForeign,
-  isOverSizeLimit,
-  rankFieldsForStream,
-  rankStreams,
-  streamSizeBytes,
-} from '../ranking/streamOrdering';
+import { audioFitOf, isForeign, isOverSizeLimit, rankFieldsForStream, rankStreams } from '../ranking/streamOrdering';
 
 type SimilarReleaseSettings = Pick<ProfileSettings, 'audioLanguage' | 'maxFileSizeGb'>;
 
@@ -70,14 +63,12 @@ const EPISODE_MARKS = /\bs\d+[ .]?e\d+\b|\b\d+x\d+\b|[ ._]-[ ._]\d+(?:v\d)?(?![a
 /** Without episode numbers, sizes and numbers of seeders, which differ between episodes of one release. */
 const withoutEpisode = (release = '') => normalizeReleaseName(normalizeText(release.replace(EPISODE_MARKS, ' ')));
 
-/** False if a size is unknown. */
-const isFarLarger = (size = 0, other = 0) => other > 0 && size > 3 * other;
-
 /**
  * Finds the row most like `release`, which is the previous episode's, or is no longer listed. The preferences, most
  * important first, narrow the rows, except where none would be left. A property that `release` doesn't state, such as the
  * resolution, is ignored. Of the remaining rows, the one that shares most words with `release` is chosen, since a release
- * group and an add-on always use the same words.
+ * group and an add-on always use the same words. Among equals, cached rows come first, then those most like `release`
+ * in size, then the first in the list.
  */
 export function findSimilarRelease(
   rows: readonly AddonStream[],
@@ -87,21 +78,27 @@ export function findSimilarRelease(
   const text = withoutTitleNames(release, rows.find((row) => row.foundFor) ?? {});
   const [name = '', ...lines] = text.split('\n');
   const played: AddonStream = { name, description: lines.join('\n') };
-  const { resolution, cached } = rankFieldsForStream(played);
+  const { resolution, cached, sizeMb } = rankFieldsForStream(played);
   // After a foreign release, its languages replace the preferred one. Any of them may have been heard.
   const wasForeign = isForeign(played, audioLanguage);
   const languages = wasForeign ? audioLanguagesIn(text) : [audioLanguage];
   const heard = wasForeign && isMultiLanguage(text) ? undefined : languages[0];
   const statesLanguage = !!heard && audioFitOf(played, heard) === 'preferred';
+  // The row's size divided by that of `release`, or 1 if unknown. Both come from the texts: `release` has no other size,
+  // and it may be that of a whole season.
+  const relativeSize = (row: AddonStream) => {
+    const ownMb = rankFieldsForStream(row).sizeMb;
+    return ownMb && sizeMb ? ownMb / sizeMb : 1;
+  };
   const preferences: ((row: AddonStream) => boolean)[] = [
     (row) => !rankFieldsForStream(row).isJunk,
     (row) => 'mediaServer' in row || !isOverSizeLimit(row, maxFileSizeGb),
     (row) => languages.some((language) => !isForeign(row, language)),
     (row) => !statesLanguage || audioFitOf(row, heard) === 'preferred',
     (row) => rankFieldsForStream(row).resolution === resolution || resolution === 'unknown',
-    (row) => !isFarLarger(streamSizeBytes(row), streamSizeBytes(played)),
+    (row) => relativeSize(row) <= 3,
     (row) => rankFieldsForStream(row).cached || !cached,
-    (row) => !isFarLarger(streamSizeBytes(played), streamSizeBytes(row)),
+    (row) => relativeSize(row) >= 1 / 3,
   ];
   const similar = preferences.reduce((left, isPreferred) => preferring(left, isPreferred), rows);
 
@@ -115,7 +112,13 @@ export function findSimilarRelease(
     return words.filter((word) => ownWords.has(word)).length;
   };
   const scores = similar.map(sharedWords);
-  return similar[scores.indexOf(Math.max(...scores))];
+  const highest = Math.max(...scores);
+  const doublings = (row: AddonStream) => Math.round(Math.abs(Math.log2(relativeSize(row))));
+  const alike = preferring(
+    similar.filter((_, index) => scores[index] === highest),
+    (row) => rankFieldsForStream(row).cached,
+  );
+  return alike.toSorted((a, b) => doublings(a) - doublings(b))[0];
 }
 
 /**

@@ -89,6 +89,8 @@ const ORIGINAL = /\b(?:original|orig)\b/i;
 /** Subtitle tags of anime, which don't tell the sound: "English Subbed" or "Multiple Subtitle] [ENG][POR-BR]". */
 const ANIME_SUBTITLES = /\beng(?:lish)?\W*subbed\b|\bsub(?:title)?s?\](?:\s*\[[a-z]{3}(?:-[a-z]+)?\]){2,}/gi;
 const CYRILLIC = /[\u0400-\u04ff]/;
+/** A word in Cyrillic, apart from units and labels of numbers: "Размер: 2 ГБ" may stand beside any release. */
+const CYRILLIC_NAME = /(?<!\p{L}|\d ?)[\u0400-\u04ff]+(?![\u0400-\u04ff]| ?: ?\d)/u;
 /** Tags of Russian and Ukrainian releases for a voice-over by one or more speakers. */
 const VOICE_OVER = /\b(?:mvo|dvo|avo)\b/i;
 
@@ -128,14 +130,16 @@ function hintsAtOtherSound(text: string, wanted: string): boolean {
 export type AudioLanguageFit = 'preferred' | 'unknown' | 'foreign';
 
 /**
- * Whether `release` has audio in the preferred language. "foreign" if it points only to others. A release that says
- * nothing about languages is usually in English: "preferred" for English, and "unknown" for any other language.
+ * Whether `release` has audio in the preferred language. "foreign" if it points only to others. A release that names no
+ * language is usually in English or, if it contains Cyrillic, in Russian: "preferred" for that one, and "unknown" for any
+ * other language.
  */
 export function audioLanguageFit(release: string, preferred: string | undefined): AudioLanguageFit {
   const wanted = preferredCode(preferred);
   const text = wanted === 'ja' ? release.replace(ANIME_SUBTITLES, ' ') : release;
   if (detectAudioLanguages(text).has(wanted) || (wanted === 'en' && ORIGINAL.test(text))) return 'preferred';
   const isOther = hintsAtOtherSound(text, wanted);
-  if ((wanted === 'en' && !isOther) || isNamed(wanted, text)) return 'preferred';
+  const isUsual = wanted === 'en' || (wanted === 'ru' && CYRILLIC_NAME.test(text));
+  if ((isUsual && !isOther) || isNamed(wanted, text)) return 'preferred';
   return isOther ? 'foreign' : 'unknown';
 }

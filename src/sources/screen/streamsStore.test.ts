@@ -390,10 +390,38 @@ describe('automatic picks', () => {
       },
       [
         row('Reel', { title: 'Kite S01E02 1080p 👤 900 💾 21.3 GB', url: 'http://large' }),
+        row('Reel', { title: 'Kite S01E02 1080p 👤 900 💾 5.2 GB', url: 'http://larger' }),
         row('Reel', { title: 'Kite S01E02 1080p 👤 800 💾 2.2 GB', url: 'http://similar' }),
         row('Reel', { title: 'Kite S01E02 1080p 👤 3 💾 2.1 GB', url: 'http://equal' }),
       ],
       'similar',
+    ],
+    [
+      'the same release, though only its text states the size of the season',
+      { params: following('Reel\nReed.S01.1080p.WEB-KITE 21 GB') },
+      [
+        row('Remux', { name: 'Reel', description: 'Reed.S01E02.1080p.Remux-TERN 17 GB' }),
+        row('Reel', { description: 'Reed.S01.1080p.WEB-KITE 21 GB', behaviorHints: { videoSize: 2e9 } }),
+      ],
+      'Reel',
+    ],
+    [
+      'a Russian release without a language, for a listener of Russian',
+      { settings: { audioLanguage: 'ru' }, params: following('Reel\nРид 1x01 1080p KITE') },
+      [row('Attic 1080p', { description: 'Reed.S01E02-KITE' }), row('Reel', { description: 'Рид 1x02 720p KITE' })],
+      'Reel',
+    ],
+    [
+      'the release in 4K for a listener of Russian, though another one has its size in Cyrillic',
+      { settings: { audioLanguage: 'ru' }, params: following('Reel\nReed.S01E01.2160p-KITE 6,1 ГБ') },
+      [row('Attic', { description: 'Reed.S01E02.2160p-KITE' }), row('Reel', { description: 'Reed.S01E02.720p 1 ГБ' })],
+      'Attic',
+    ],
+    [
+      'a cached file, though one that is not is nearer in size',
+      { params: following('⏳ Reel 1080p\n1.1 GB') },
+      [row('⏳ Reel 1080p', { title: '1.2 GB' }), row('⚡ Reel 1080p', { title: '2.2 GB' })],
+      '⚡ Reel 1080p',
     ],
     ['no row without an address', { settings: auto }, [{ name: '2160p' }, row('720p')], '720p'],
     ['no outside link', { settings: auto }, [{ name: '2160p', externalUrl: 'http://x' }, row('720p')], null],
@@ -499,6 +527,18 @@ describe('automatic picks', () => {
       { params: next, settings: auto, before: () => rememberBingeGroup(FILM.id, 'kite') },
       episodes,
       '720p',
+    ],
+    [
+      'the next episode of the same release, where the add-on groups all of one quality',
+      {
+        params: { launch: { ...next.launch, previousRelease: 'Reel\nKite.S01E01.720p.WEB.H264-KITE' } },
+        settings: auto,
+        before: () => rememberBingeGroup(FILM.id, '720p'),
+      },
+      ['BluRay-TERN', 'WEB.H264-KITE'].map((release) =>
+        row(release, { title: `Kite.S01E02.720p.${release}`, behaviorHints: { bingeGroup: '720p' } }),
+      ),
+      'WEB.H264-KITE',
     ],
     [
       'the next episode of the same release, where the add-on groups nothing',
