@@ -146,7 +146,9 @@ export function createCatalogRowService({ addons, profiles, titles, isReceivingC
       readIds: new Set(items.map(({ id }) => id)),
       next: next.every((position) => position === null) ? null : next,
     };
-    return { value, policy: allowed.isUnsure ? NOT_KEPT : shortest };
+    // An empty catalogue isn't cached, since its add-on may be waking up.
+    const isEmpty = !from && items.length === 0;
+    return { value, policy: allowed.isUnsure || isEmpty ? NOT_KEPT : shortest };
   }
 
   async function readPage(row: CatalogRow, { from, genre }: PageOptions, isKid: boolean): Promise<CatalogPage> {

@@ -267,6 +267,14 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+test('an empty catalogue is requested again, since its add-on may be waking up', async () => {
+  let titles: string[] = [];
+  const { fetchCatalogPage } = startRows([], () => respond(titles));
+  expect((await fetchCatalogPage(row)).items).toEqual([]);
+  titles = ['1'];
+  expect((await fetchCatalogPage(row)).items).toHaveLength(1);
+});
+
 test('a page is cached as long as its add-on allows, and served stale if a request fails', async () => {
   let next: () => Promise<CatalogResponse> | CatalogResponse = () =>
     respond(['1', '1', ''], { cacheMaxAge: 100, staleRevalidate: 50, staleError: 200 });

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
-import type { CatalogPage, CatalogPosition } from '#/addons/catalogs/catalogPaging';
+import { type CatalogPage, type CatalogPosition, EMPTY_CATALOG_PAGE } from '#/addons/catalogs/catalogPaging';
 import { createListeners } from '#/platform/subscription';
 import { ALWAYS_VISIBLE, createScreenVisibility, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { deferred } from '../../../tests/support/fakeBackend';
@@ -128,7 +128,7 @@ test('failed rows load again in the background once the backend is online', asyn
   expect(loads).toHaveLength(4);
 });
 
-test('rows that have never loaded are retried a few times, for the latest load only', async () => {
+test('rows that failed or came without titles are retried a few times, for the latest load only', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { home, loads, goOnline } = createWorld();
@@ -141,11 +141,13 @@ test('rows that have never loaded are retried a few times, for the latest load o
   loads[1]!.onRow('films', page(items));
   loads[1]!.onRow('more', page([]));
   for (let at = 1; at < loads.length; at++) {
-    loads[at]!.end(at < 4 ? 1 : 0);
+    // From the second retry on, the add-on answers, but without titles.
+    if (at >= 3) loads[at]!.onRow('series', EMPTY_CATALOG_PAGE);
+    loads[at]!.end(at < 3 ? 1 : 0);
     await vi.advanceTimersByTimeAsync(60_000);
   }
   expect(loads.slice(2).map(({ keys }) => keys)).toEqual([['series'], ['series'], ['series']]);
-  // The last retry has loaded the row, so nothing is left to reload.
+  // No row has failed in the end, so nothing is left to reload.
   goOnline();
   expect(loads).toHaveLength(5);
 });

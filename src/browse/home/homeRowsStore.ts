@@ -55,6 +55,9 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisib
   const read = new Map<string, CatalogPage>();
   const loadingMore = new WeakSet<CatalogPage>();
 
+  /** Rows that have never loaded, or whose add-on sent no titles: it may be waking up. */
+  const missingRows = () => rows.filter(({ key }) => !read.get(key)?.readIds.size);
+
   const isWorthShowing = (items: RowItems) =>
     featuredItems(rows, items).length > 0 &&
     rows.filter(({ key }) => (items[key]?.length ?? 0) > 0).length >= ROWS_TO_START_WITH;
@@ -102,16 +105,18 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisib
     return catalogs.fetchCatalogRowsProgressive(wanted, onRow, whenVisible);
   }
 
-  /** Retries the rows that have never loaded, since their add-on may be waking up. The others stay as they are. */
+  /** Reloads only `missingRows`. */
   async function retryMissing(isLatest: () => boolean): Promise<void> {
+    // These rows still show their earlier titles.
+    const otherFailedCount = failedCount - rows.filter(({ key }) => !read.has(key)).length;
     for (const delay of WAKE_UP_RETRY_DELAYS_MS) {
-      const missing = rows.filter(({ key }) => !read.has(key));
+      const missing = missingRows();
       if (missing.length === 0) return;
       await wait(systemClock, delay);
       if (!isLatest()) return;
       const { failed } = await fetchRows(missing);
       if (!isLatest()) return;
-      failedCount -= missing.length - failed;
+      failedCount = otherFailedCount + failed;
     }
   }
 
@@ -121,7 +126,7 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisib
     const { failed } = await fetchRows(rows);
     if (!isLatest()) return;
     const loadFailed = rows.length === 0 ? addons.hasPullFailed() : failed === rows.length;
-    store.setState({ isLoading: false, loadFailed, hasLateRows: rows.some(({ key }) => !read.has(key)) });
+    store.setState({ isLoading: false, loadFailed, hasLateRows: missingRows().length > 0 });
     failedCount = failed;
     const isEmpty = Object.values(store.getState().items).every((items) => items.length === 0);
     // Schedules a retry. For a guest, nothing else would notice that the connection is back.
