@@ -41,7 +41,7 @@ export function usePlayerIdentity(route: PlayerRouteParams): PlayerIdentity {
 
   const animeTitle = useLoaded(isAnimeCatalogId(contentId) && trackingId, (id) => catalogService.getMetadata(kind, id));
   const meta = useLoaded(isMovieOrSeriesType(route.type) && contentId, (id) => catalogService.getMetadata(kind, id));
-  // Home opens the next episode without knowing its title.
+  // Home doesn't know the title of a media server's next episode.
   const video = meta?.videos?.find(({ id }) => id === route.episodeId);
 
   return {

@@ -353,6 +353,18 @@ test('the open season stays while another device marks episodes', async ({ page,
   await expect(openSeason(page)).toHaveText('Season 1');
 });
 
+test('an episode that comes out while its page is open can be played', async ({ page, world }) => {
+  const released = new Date(Date.now() + 600_000).toISOString();
+  await giveMeta(world, { ...SERIES, videos: [{ id: 'a', season: 1, episode: 1, released }] });
+  await listOnHome(world, SERIES);
+  await page.clock.install();
+  await enterAsGuest(page);
+  await open(page, SERIES);
+  await expect(button(page, /^Coming /)).toBeDisabled();
+  await page.clock.fastForward(660_000);
+  await expect(playButton(page)).toBeEnabled();
+});
+
 test('a long season loads more on scroll, and a rating opens its episode', async ({ page, world }) => {
   const long = { id: 'tt0000012', type: 'series', name: 'Long Road' };
   const numbers = Array.from({ length: 335 }, (_, index) => index + 1);

@@ -219,19 +219,18 @@ test('a series returns to Continue Watching when its next episode is released wh
   // A series with an episode this week.
   const { id, name } = (await read('/lantern/catalog/series/next.json')).metas[0];
   const { videos } = (await read(`/cinemeta/meta/series/${id}.json`)).meta;
-  const { season, episode } = videos.findLast(
-    ({ released }: { released: string }) => Date.parse(released) < Date.now(),
-  );
+  const next = videos.findIndex(({ released }: { released: string }) => Date.parse(released) > Date.now());
+  const { season, episode } = videos[next - 1];
   const account = await backendClient(world.backend).createAccount();
   const [begun] = await sampleTitles(world, 'Harbour Lights');
   await watchPartOf(account, begun!);
   await watchPartOf(account, { imdbId: id, type: 'series', title: name, season, episode }, 2700);
-  await page.clock.install();
+  await page.clock.install({ time: Date.parse(videos[next].released) - 600_000 });
   await signIn(page, account);
   const card = (title: string) =>
     row(page, 'Continue Watching').locator('../..').getByRole('button', { name: title, exact: true });
   await expect(card('Harbour Lights')).toBeVisible();
   await expect(card(name)).toHaveCount(0);
-  await page.clock.fastForward(8 * 24 * 3_600_000);
+  await page.clock.fastForward(660_000);
   await expect(card(name)).toBeVisible();
 });

@@ -144,6 +144,7 @@ test('only a new series is requested, until the results are cleared', async () =
   ]);
   clearResults();
   expect(await requestedBy('a', 'b')).toEqual(['a', 'b']);
+  expect(getMetadata).toHaveBeenLastCalledWith('series', 'b', { acceptsStale: false });
 });
 
 test('stored episodes show at once and survive a failed load; without any, the load fails', async () => {

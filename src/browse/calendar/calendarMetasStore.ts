@@ -59,7 +59,7 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
   }
 
   async function fetchSeries(id: string): Promise<Cacheable<AddonMeta>> {
-    const meta = await getMetadata('series', id);
+    const meta = await getMetadata('series', id, { acceptsStale: false });
     return meta && { value: meta, policy: meta.videos?.length ? KEPT : NOT_KEPT };
   }
 

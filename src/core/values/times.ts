@@ -54,7 +54,8 @@ export const dayOfRelease = (released: unknown, at: number): string =>
  * When screens begin to show a release as out, in epoch milliseconds. For a date without a time, that is when the local
  * day begins, but not before midnight UTC. Undefined if `released` is invalid.
  *
- * A show may really air at midnight UTC. `hasAired` therefore decides what can be played and marked.
+ * A show may really air at midnight UTC. `hasAired` therefore decides what can be played and marked, and `datedEpisodes`
+ * recognises such a show by its other episodes.
  */
 export function announcedTime(released: unknown): number | undefined {
   const at = parseTime(released);

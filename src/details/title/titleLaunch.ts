@@ -37,6 +37,8 @@ export interface ShownTitle {
   isSeasonChosen: boolean;
   history: readonly HistoryItem[];
   progress: EpisodeProgress;
+  /** Only here so that the page renders again when an episode comes out. */
+  releasedCount?: number;
 }
 
 export interface ResumeTarget {

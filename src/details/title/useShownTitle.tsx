@@ -1,5 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { AddonMeta } from '#/addons/addonTypes';
+import { watchDay } from '#/core/useToday';
+import { hasAired } from '#/library/episodes/episodeHelpers';
+import { titleYear } from '#/library/items/yearAndRuntimeParsing';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { historyTitleFor, libraryTitleCorrection } from '#/library/titles/animeTitles';
 import { keepTitleMeta } from '#/library/titles/titleMetaCache';
@@ -30,11 +33,12 @@ export function useShownTitle(
   const history = useHistoryOfAllTitles();
   const isMarkedWatched = useLibrary(({ library }) => library.find(({ imdbId }) => imdbId === trackingId)?.watched);
   const progress = episodeProgress(history, useWatchedIndexSet(), isMarkedWatched);
+  const releasedCount = useSyncExternalStore(watchDay, () => meta.videos?.filter((video) => hasAired(video)).length);
   const episodes = titleEpisodes(meta.videos, { catalogId: id, titleImdbId: trackingId, serverMap });
   useLibraryTitleCorrection(id, meta.name, state);
   // Caches the film's year for its library card, since a card made from the history has no year.
   useEffect(() => {
-    if (type === 'movie' && trackingId) keepTitleMeta(trackingId, meta);
+    if (type === 'movie' && trackingId && titleYear(meta)) keepTitleMeta(trackingId, meta);
   }, [type, trackingId, meta]);
 
   const [season, setSeason] = useState(() => initialSeason(episodes, askedSeason));
@@ -67,6 +71,7 @@ export function useShownTitle(
       isSeasonChosen,
       history,
       progress,
+      releasedCount,
       isMapping: lookupPending || mapPending,
     },
     setSeason: pickSeason,

@@ -48,6 +48,12 @@ test('a series has one entry, at its farthest episode, sorted by its latest acti
   expect(listOf([seen(7, 1)])).toEqual([]);
 });
 
+test("the next episode's title is known", () => {
+  const nextEpisode = { season: 1, episode: 7, title: 'Dusk', releaseDate: new Date(NOW), day: 0 };
+  const summaries = { tt7: { newEpisodeCount: 1, isRecent: true, nextEpisode } };
+  expect(buildContinueWatchingList([seen(6, 5)], summaries, [], [])).toMatchObject([{ nextEpisodeTitle: 'Dusk' }]);
+});
+
 test('episodes that the series no longer has are not the farthest', () => {
   const second = (one: HistoryItem) => ({ ...one, season: 2 });
   // The first three episodes of season 2 were renumbered to 1x5 to 1x7.

@@ -30,6 +30,7 @@ export interface ContinueWatchingItem extends HistoryItem {
   isNextUp?: boolean;
   nextSeason?: number;
   nextEpisode?: number;
+  nextEpisodeTitle?: string;
   /** ISO time by which the list is sorted. The default is `watchedAt`. */
   sortAt?: string;
   /** The linked media server that the entry comes from. */
@@ -85,7 +86,8 @@ function seriesEntry({ row, activeAt }: Frontier, next: EpisodeAvailabilitySumma
   if (resumableRow(row)) return [{ ...row, sortAt: isoTime(activeAt) }];
   if (!next || row.season == null || row.episode == null || !isWatchedRow(row)) return [];
   const sortAt = isoTime(Math.max(next.releaseDate.getTime(), activeAt));
-  return [{ ...row, isNextUp: true, nextSeason: next.season, nextEpisode: next.episode, sortAt }];
+  const { season: nextSeason, episode: nextEpisode, title: nextEpisodeTitle } = next;
+  return [{ ...row, isNextUp: true, nextSeason, nextEpisode, nextEpisodeTitle, sortAt }];
 }
 
 const sortText = ({ sortAt, watchedAt }: ContinueWatchingItem) => sortAt ?? watchedAt;

@@ -149,6 +149,16 @@ test('west of Greenwich, an episode of midnight UTC is announced for that day, b
   }
 });
 
+test('a show that airs at 8 pm in New York is new at once, also in summer', () => {
+  vi.stubEnv('TZ', 'America/New_York');
+  const videos = ['2026-03-04T01:00:00Z', '2026-03-11T00:00:00Z'].map((released, index) => ({
+    ...out(1, 8 + index, 0),
+    released,
+  }));
+  const summary = buildEpisodeAvailabilitySummary('tt7', videos, [seen(1, 8, -6)], { now: onDay(0, 20) });
+  expect(summary).toMatchObject({ newEpisodeCount: 1, nextEpisode: { episode: 9 } });
+});
+
 test('west of Greenwich, an episode dated without a time is new if the previous one was watched that day', () => {
   vi.stubEnv('TZ', 'America/Los_Angeles');
   const videos = [...old, { ...out(1, 9, 0), released: '2026-03-10' }];

@@ -11,6 +11,7 @@ import { isWhole } from './episodeIdMapping';
 interface EpisodeRelease {
   season: number;
   episode: number;
+  title?: string;
   releaseDate: Date;
   /** The user's local date of the release, as that date's midnight in UTC, in epoch milliseconds. */
   day: number;
@@ -41,7 +42,9 @@ export type EpisodeSignal =
 const COUNT_DISPLAY_CAP = 99;
 const RECENT_DAYS = 30;
 const UPCOMING_DAYS = 60;
-const DAY_MS = 24 * 60 * 60 * 1000;
+const HOUR_MS = 60 * 60 * 1000;
+const DAY_MS = 24 * HOUR_MS;
+const WEEK_MS = 7 * DAY_MS;
 const SEASON = 10_000;
 const NO_SIGNAL: EpisodeSignal = { kind: 'none' };
 
@@ -54,6 +57,7 @@ const dayAt = (day: string): number => Date.parse(day);
 interface DatedEpisode {
   season: number;
   episode: number;
+  title?: string;
   /** Orders episodes across seasons. */
   position: number;
   releasedAt: number;
@@ -72,19 +76,28 @@ function datedEpisodes(videos: readonly AddonVideo[]): DatedEpisode[] {
   const cached = datedLists.get(videos);
   if (cached?.zone === zone) return cached.list;
   const list: DatedEpisode[] = [];
+  const timesOfWeek = new Set(videos.map(({ released }) => (parseTime(released) ?? 0) % WEEK_MS));
+  // Midnight UTC is a real time if other episodes came out an hour earlier or later in the week: 8 pm in New York is
+  // 00:00 UTC in summer, and 01:00 UTC in winter.
+  const isRealTime = (at: number) => [HOUR_MS, -HOUR_MS].some((shift) => timesOfWeek.has((at + shift) % WEEK_MS));
   for (const video of videos) {
     const episode = episodeNumberOf(video);
-    const releasedAt = announcedTime(video.released);
+    const at = parseTime(video.released);
+    const releasedAt = at !== undefined && isRealTime(at) ? at : announcedTime(video.released);
     if (!isWhole(episode, 0) || releasedAt === undefined) continue;
     const season = parseNumber(video.season);
     const position = season === undefined ? Number.MAX_SAFE_INTEGER : season * SEASON + episode;
     const day = dayAt(dayOfRelease(video.released, releasedAt));
-    list.push({ season: season ?? 0, episode, position, releasedAt, day });
+    list.push({ season: season ?? 0, episode, title: video.title, position, releasedAt, day });
   }
   list.sort((a, b) => a.position - b.position);
   datedLists.set(videos, { zone, list });
   return list;
 }
+
+/** Whether an episode came out between `since` and `now`. */
+export const hasReleaseSince = (videos: readonly AddonVideo[], since: number, now: number): boolean =>
+  datedEpisodes(videos).some(({ releasedAt }) => releasedAt > since && releasedAt <= now);
 
 /**
  * The time from which episodes count as new: when the series was last watched or, if it never was, saved. A time more
@@ -179,7 +192,7 @@ export function buildEpisodeAvailabilitySummary(
       releasedAt > at && day <= today + UPCOMING_DAYS * DAY_MS && !started.has(position),
   );
   const releaseOf = (found: DatedEpisode | undefined): EpisodeRelease | undefined =>
-    found && { season: found.season, episode: found.episode, releaseDate: new Date(found.releasedAt), day: found.day };
+    found && { ...found, releaseDate: new Date(found.releasedAt) };
   return {
     newEpisodeCount: fresh.length,
     isRecent: last !== undefined && last.day >= today - RECENT_DAYS * DAY_MS,

@@ -95,6 +95,38 @@ test('a list that is stale in the metadata cache is refreshed before it is used,
   expect(await cache.load('tt7')).toHaveLength(2);
 });
 
+test('only urgent lists load at once, and failed ones are repeated slowly', async () => {
+  const { pass, open, respondWith, asked } = setUp();
+  const cache = open();
+  const ids = Array.from({ length: 24 }, (_, at) => `tt${at + 1}`);
+  const held = () => ids.filter((id) => cache.peek(id)).length;
+  const shown: number[] = [];
+  const load = () =>
+    void cache.loadMany(
+      ids.slice(0, 12),
+      ids,
+      () => true,
+      () => shown.push(held()),
+    );
+  respondWith(() => {
+    throw new Error('429');
+  });
+  load();
+  await pass(1000);
+  expect(asked()).toBe(12);
+  respondWith(() => series(1));
+  await pass(MINUTE / 2);
+  expect(asked()).toBe(18);
+  await pass(2 * MINUTE);
+  expect(shown).toEqual([0, 6, 12, 24]);
+
+  await pass(60 * MINUTE);
+  const before = asked();
+  load();
+  await pass(10 * MINUTE);
+  expect(asked() - before).toBe(12);
+});
+
 test('the list of a downloaded series is written at once, even if it was loaded just before', async () => {
   const { open, respondWith } = setUp();
   respondWith(() => series(1, 2));
@@ -131,13 +163,13 @@ test('without a date, the first episode of a season counts as released, but no e
   const dates = { '1:1': '2026-01-01', '1:2': '2026-01-08', '2:2': '2026-03-09' };
   const listed = ['1:0', '1:1', '1:2', '1:3', '2:1', '2:2'].map((id) => {
     const [season, episode] = id.split(':').map(Number);
-    return { id, season, episode, released: dates[id as keyof typeof dates] };
+    return { id, name: id, season, episode, released: dates[id as keyof typeof dates] };
   });
   respondWith(() => ({ ...series(), videos: listed }));
   const videos = await open().load('tt7');
   const watched = { imdbId: 'tt7', season: 1, episode: 2, progress: 100, watchedAt: '2026-03-01T00:00:00Z' };
   const { nextEpisode } = buildEpisodeAvailabilitySummary('tt7', videos, [watched]);
-  expect([nextEpisode?.season, nextEpisode?.episode, airedEpisodeCount(videos)]).toEqual([2, 1, 4]);
+  expect([nextEpisode, airedEpisodeCount(videos)]).toMatchObject([{ season: 2, episode: 1, title: '2:1' }, 4]);
 });
 
 test.each([

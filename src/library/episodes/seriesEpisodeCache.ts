@@ -1,7 +1,7 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
 import { createSingleFlight, isFresh } from '#/core/caching';
-import { type Clock, systemClock } from '#/core/clock';
+import { type Clock, systemClock, wait } from '#/core/clock';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { textOrUndefined } from '#/core/values/records';
 import { parseTime } from '#/core/values/times';
@@ -9,14 +9,15 @@ import { t } from '#/i18n/messages';
 import { titleYear } from '../items/yearAndRuntimeParsing';
 import { isFullImdbId } from '../titles/fullImdbId';
 import { airedEpisodeCount, seriesEndedFromStatus } from '../titles/libraryRows';
+import { runInBatches } from '../titles/runInBatches';
 import { peekTitleMeta } from '../titles/titleMetaCache';
 import { cardTitle, cardYearLine, firstAiredYear, yearFrom } from '../titles/titleText';
 import { hasSeasonAndEpisode } from './episodeHelpers';
 import { episodeKeyFor } from './episodeIdMapping';
 import { bySeasonAndEpisode } from './markedHistoryRows';
 
-/** Only the fields for release dates are stored, since the cache holds the lists of a whole library. */
-type EpisodeDate = Pick<AddonVideo, 'id' | 'season' | 'episode' | 'released'>;
+/** Only dates and titles are stored, since the cache holds the lists of a whole library. */
+type EpisodeDate = Pick<AddonVideo, 'id' | 'season' | 'episode' | 'released' | 'title'>;
 
 interface SeriesEpisodeEntry {
   /** Empty if no add-on has listed any. */
@@ -30,11 +31,15 @@ interface SeriesEpisodeEntry {
 
 const CACHE_KEY = 'kinzo.episodeCache.v1';
 const FRESH_MS = 30 * 60 * 1000;
-const FRESH_IN_BACKGROUND_MS = 24 * 60 * 60 * 1000;
+const FRESH_IN_BACKGROUND_MS = 6 * 60 * 60 * 1000;
 const STORED_MS = 7 * 24 * 60 * 60 * 1000;
 const MAX_STORED = 1000;
 /** Series that load at about the same time share one write, since the stored text is long. */
 const SAVE_DELAY_MS = 5000;
+/** How many urgent lists have to load before a screen is updated, which recomputes all rows of a library. */
+const UPDATE_STEP = 60;
+/** Many add-ons allow only 30 requests a minute, and a film that the user opens needs some of them. */
+const PAUSE_MS = 30_000;
 
 interface SeriesEpisodeServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
@@ -60,11 +65,11 @@ const isDated = ({ released }: EpisodeDate): boolean => parseTime(released) !== 
  */
 function episodeDates(imdbId: string, videos: readonly AddonVideo[]): EpisodeDate[] {
   const dates = videos.flatMap((video): EpisodeDate[] => {
-    const { id, episodeNumber, released } = video;
+    const { id, episodeNumber, released, name, title } = video;
     const key = episodeKeyFor(video, { titleImdbId: imdbId });
     if (key && key.imdbId !== imdbId && isFullImdbId(imdbId)) return [];
     const { season, episode = episodeNumber } = key ?? video;
-    return [{ id, season, episode, released }];
+    return [{ id, season, episode, released, title: name || title }];
   });
   if (!dates.some(isDated)) return dates.map((date) => ({ ...date, released: LONG_AGO }));
   let next: EpisodeDate | undefined;
@@ -124,19 +129,50 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
   /** Rejects if no add-on could be reached. */
   const reload = (imdbId: string) => share(imdbId, () => ask(imdbId));
 
-  /** With `background`, accepts lists that are up to a day old. */
-  function load(imdbId: string, { background = false } = {}): Promise<readonly EpisodeDate[]> {
+  /** Undefined if the list has to be loaded. With `background`, it may be some hours old. */
+  function freshList(imdbId: string, background: boolean): readonly EpisodeDate[] | undefined {
     if (sources !== getMetadataSources()) forgetEmptyLists();
     sources = getMetadataSources();
     const entry = readEntries().get(imdbId);
     const freshFor = background && entry?.videos.length ? FRESH_IN_BACKGROUND_MS : FRESH_MS;
-    return entry && isFresh(entry.ts, freshFor, clock.now()) ? Promise.resolve(entry.videos) : reload(imdbId);
+    return entry && isFresh(entry.ts, freshFor, clock.now()) ? entry.videos : undefined;
   }
+
+  const load = async (imdbId: string, { background = false } = {}): Promise<readonly EpisodeDate[]> =>
+    freshList(imdbId, background) ?? reload(imdbId);
+
+  const loadAll = (imdbIds: readonly string[], options?: { background: boolean }) =>
+    Promise.allSettled(imdbIds.map((imdbId) => load(imdbId, options)));
 
   return {
     peek: (imdbId: string): SeriesEpisodeEntry | undefined => readEntries().get(imdbId),
     reload,
     load,
+
+    /**
+     * Loads the `urgent` lists without pauses. Then slowly loads the missing and old lists in `all`, including urgent
+     * ones that have failed.
+     */
+    async loadMany(
+      urgent: readonly string[],
+      all: readonly string[],
+      isWanted: () => boolean,
+      onMore: () => void,
+    ): Promise<void> {
+      for (let at = 0; at < urgent.length; at += UPDATE_STEP) {
+        if (!(await runInBatches(urgent.slice(at, at + UPDATE_STEP), isWanted, loadAll))) return;
+        onMore();
+      }
+      await runInBatches(all, isWanted, async (batch) => {
+        if (batch.every((imdbId) => freshList(imdbId, true))) return;
+        await wait(clock, PAUSE_MS);
+        if (!isWanted()) return;
+        await loadAll(batch, { background: true });
+        if (batch.some((imdbId) => urgent.includes(imdbId))) onMore();
+      });
+      // The others are shown together, since new episodes move the cards on Home.
+      onMore();
+    },
 
     /**
      * Loads the list of a downloaded series and writes it at once. The page may close before the shared write, and
@@ -155,8 +191,6 @@ export const seriesEpisodeCache = createSeriesEpisodeCache({
   getMetadata: catalogService.getMetadataOrThrow,
   getMetadataSources: catalogService.getMetadataSources,
 });
-
-export const loadSeriesEpisodes = seriesEpisodeCache.load;
 
 /** Reads only the cache. Null for unknown values. */
 export function getCachedSeriesFacts(

@@ -2,16 +2,22 @@ import { useEffect, useMemo, useReducer, useState } from 'react';
 import { useAddons } from '#/addons/AddonProvider';
 import type { AddonVideo } from '#/addons/addonTypes';
 import { useWhenOnline } from '#/core/requests/useWhenOnline';
-import { watchReturns } from '#/core/useToday';
+import { watchDay, watchReturns } from '#/core/useToday';
 import { parseTime } from '#/core/values/times';
+import { MAX_CONTINUE_WATCHING } from '../continue/continueWatchingList';
 import type { HistoryItem } from '../history/historyItem';
 import { compareIds } from '../titles/libraryOrder';
-import { runInBatches } from '../titles/runInBatches';
-import { buildEpisodeAvailabilitySummary, type EpisodeAvailabilitySummary } from './episodeAvailability';
-import { loadSeriesEpisodes, seriesEpisodeCache } from './seriesEpisodeCache';
+import {
+  buildEpisodeAvailabilitySummary,
+  type EpisodeAvailabilitySummary,
+  hasReleaseSince,
+} from './episodeAvailability';
+import { seriesEpisodeCache } from './seriesEpisodeCache';
 
-/** The number of series that are refreshed every half hour. Others are refreshed once a day. */
-const MAX_CLOSELY_FOLLOWED = 60;
+/** The number of series for which Home looks for new episodes. */
+const MAX_FOLLOWED = 60;
+/** How many missing lists Home loads at once. Many add-ons allow only 30 requests a minute. */
+const MAX_AT_ONCE = 24;
 
 /** The series that a screen shows in addition to those in the history. */
 interface SavedSeries {
@@ -27,7 +33,7 @@ export function followedSeriesIds(history: readonly HistoryItem[], savedIds?: re
     if (type === 'series' && imdbId) watchedAt.set(imdbId, Math.max(watchedAt.get(imdbId) ?? 0, parseTime(text) ?? 0));
   }
   const watched = [...watchedAt].sort(([a, aAt], [b, bAt]) => bAt - aAt || compareIds(a, b)).map(([imdbId]) => imdbId);
-  return savedIds ? [...new Set([...watched, ...savedIds])].filter(Boolean) : watched.slice(0, MAX_CLOSELY_FOLLOWED);
+  return savedIds ? [...new Set([...watched, ...savedIds])].filter(Boolean) : watched.slice(0, MAX_FOLLOWED);
 }
 
 type EpisodeLists = ReadonlyMap<string, readonly AddonVideo[]>;
@@ -46,16 +52,6 @@ const keepSame = (last: EpisodeLists, next: EpisodeLists): EpisodeLists =>
     ? last
     : next;
 
-/** Calls `onMore` after each batch of MAX_CLOSELY_FOLLOWED series. From the second batch on, lists may be a day old. */
-async function loadLists(ids: readonly string[], isWanted: () => boolean, onMore: () => void): Promise<void> {
-  for (let at = 0; at < ids.length; at += MAX_CLOSELY_FOLLOWED) {
-    const load = (id: string) => loadSeriesEpisodes(id, { background: at > 0 });
-    const some = ids.slice(at, at + MAX_CLOSELY_FOLLOWED);
-    if (!(await runInBatches(some, isWanted, (batch) => Promise.allSettled(batch.map(load))))) return;
-    onMore();
-  }
-}
-
 type Dates = Readonly<Record<string, string>>;
 type Summaries = Readonly<Record<string, EpisodeAvailabilitySummary>>;
 
@@ -72,9 +68,10 @@ function summariesOf(lists: EpisodeLists, history: readonly HistoryItem[], libra
 
 const NO_DATES: Dates = {};
 
-/** Summaries of new and upcoming episodes, by `imdbId`. */
-export function useEpisodeSignals(history: readonly HistoryItem[], saved?: SavedSeries): Summaries {
-  const followed = followedSeriesIds(history, saved?.seriesIds).join('|');
+/** Summaries of new and upcoming episodes, by `imdbId`. Covers the saved series and those in `shown`. */
+export function useEpisodeSignals(history: readonly HistoryItem[], saved?: SavedSeries, shown = history): Summaries {
+  const followed = followedSeriesIds(shown, saved?.seriesIds).join('|');
+  const isLibrary = saved !== undefined;
   const [lists, setLists] = useState(() => heldLists(idsIn(followed)));
   const addons = useAddons(({ activeAddons }) => activeAddons);
   const [looks, lookAgain] = useReducer((last: number) => last + 1, 0);
@@ -87,20 +84,36 @@ export function useEpisodeSignals(history: readonly HistoryItem[], saved?: Saved
       }),
     [],
   );
+  // An episode may also come out while the user looks at the screen.
+  useEffect(() => {
+    let lookedAt = Date.now();
+    return watchDay(() => {
+      const [since, now] = [lookedAt, Date.now()];
+      lookedAt = now;
+      setLists((last) =>
+        [...last.values()].some((videos) => hasReleaseSince(videos, since, now)) ? new Map(last) : last,
+      );
+    });
+  }, []);
   useWhenOnline(lookAgain);
   // biome-ignore lint/correctness/useExhaustiveDependencies: loads again when the add-ons change
   useEffect(() => {
     const ids = idsIn(followed);
     let isWanted = true;
-    void loadLists(
-      ids,
-      () => isWanted,
-      () => setLists((last) => keepSame(last, heldLists(ids))),
-    );
+    const show = () => {
+      if (isWanted) setLists((last) => keepSame(last, heldLists(ids)));
+    };
+    // Lists from the cache don't have to wait for the add-ons.
+    show();
+    // Home usually shows the first series. On a new device, these may have no next episode. The Library needs all lists to
+    // sort its rows, but they may be old.
+    const isUrgent = (id: string, at: number) =>
+      at < MAX_CONTINUE_WATCHING || ((isLibrary || at < MAX_AT_ONCE) && !seriesEpisodeCache.peek(id));
+    void seriesEpisodeCache.loadMany(ids.filter(isUrgent), ids, () => isWanted, show);
     return () => {
       isWanted = false;
     };
-  }, [followed, addons, looks]);
+  }, [followed, isLibrary, addons, looks]);
 
   const addedAt = saved?.addedAt ?? NO_DATES;
   // Memoized, since a new object recomputes the rows of a whole library.

@@ -4,8 +4,8 @@ import { isLaterEpisode, resumeSecondsFor } from './historyProgressRules';
 import { idsOfIndex, parseWatchedKey, type WatchedIndex, watchedKey, watchedKeyForRow } from './watchedIndexRules';
 import { isWatchedRow } from './watchedRule';
 
-/** A title whose rows no longer fitted into the history: its name, and when it was last watched. */
-export type LastSeen = Pick<HistoryItem, 'imdbId' | 'watchedAt' | 'title' | 'poster'>;
+/** A title whose rows no longer fitted into the history: its name, its tracker, and when it was last watched. */
+export type LastSeen = Pick<HistoryItem, 'imdbId' | 'watchedAt' | 'title' | 'poster' | 'externalSource'>;
 
 interface WatchedLists {
   history: readonly HistoryItem[];
@@ -51,10 +51,11 @@ export function lastSeenAfter(
   const titles = new Map(lastSeen.map((title) => [title.imdbId, title]));
   for (const row of rows) {
     if (kept.has(row)) continue;
-    const { imdbId, watchedAt, title, poster } = row;
+    const { imdbId, watchedAt, title, poster, externalSource } = row;
     const earlier = titles.get(imdbId);
-    if (earlier && (parseTime(earlier.watchedAt) ?? 0) >= (parseTime(watchedAt) ?? 0)) continue;
-    titles.set(imdbId, { imdbId, watchedAt, title: title || earlier?.title, poster: poster || earlier?.poster });
+    if (earlier && (parseTime(earlier.watchedAt) ?? 0) > (parseTime(watchedAt) ?? 0)) continue;
+    const named = { title: title || earlier?.title, poster: poster || earlier?.poster };
+    titles.set(imdbId, { imdbId, watchedAt, ...named, externalSource });
   }
   const watched = new Set(idsOfIndex(watchedIndex).map(({ imdbId }) => imdbId));
   return [...titles.values()].filter(({ imdbId }) => watched.has(imdbId));

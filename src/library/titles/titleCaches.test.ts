@@ -82,15 +82,18 @@ function setUpResolver() {
   };
 }
 
-test('keep corrects the name from another add-on', () => {
+test('keep corrects the name from another add-on, and adds the year', () => {
   const storage = createStorage(createMemoryStore());
   const rest = {
     getMetadata: async () => null,
     getInstalledAddons: () => ({}),
     backendOnline: { subscribe: () => () => {} },
   };
-  for (const name of ['Wrong', 'Right']) createTitleMetaCache({ storage, ...rest }).keep('tt1', { id: 'tt1', name });
-  expect(createTitleMetaCache({ storage, ...rest }).peek('tt1')).toMatchObject({ name: 'Right' });
+  for (const meta of [{ name: 'Wrong' }, { name: 'Right' }, { name: 'Right', year: '2020' }]) {
+    createTitleMetaCache({ storage, ...rest }).keep('tt1', { id: 'tt1', ...meta });
+    expect(createTitleMetaCache({ storage, ...rest }).peek('tt1')?.name).toBe(meta.name);
+  }
+  expect(createTitleMetaCache({ storage, ...rest }).peek('tt1')?.year).toBe(2020);
 });
 
 test('the requests of many cards are sent in batches, and their results are cached', async () => {

@@ -83,9 +83,10 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons,
   }
 
   return {
-    /** Stores a title that was loaded for another purpose, unless it is already cached with the same name. */
+    /** Stores a title that was loaded for another purpose, unless it is already cached with the same name and year. */
     keep(imdbId: string, meta: AddonMeta): void {
-      if (!meta.name || readTable().get(imdbId)?.name === meta.name) return;
+      const cached = readTable().get(imdbId);
+      if (!meta.name || (cached?.name === meta.name && cached.year === titleYear(meta))) return;
       note(imdbId, meta);
       save();
     },

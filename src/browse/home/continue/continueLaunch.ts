@@ -62,7 +62,7 @@ export function continueTarget(
   const { imdbId, type = 'movie', title, isNextUp, poster, torrentInfoHash, torrentFileIdx, torrentTitle } = entry;
   const { season, episode } = episodeToOpen(entry);
   const resumeTime = isNextUp ? undefined : entry.currentTime;
-  const episodeTitle = isNextUp ? download?.episodeTitle : entry.episodeTitle;
+  const episodeTitle = isNextUp ? (download?.episodeTitle ?? entry.nextEpisodeTitle) : entry.episodeTitle;
   const isEpisode = type === 'series' && season !== undefined && episode !== undefined;
   const episodeId = isEpisode ? `${imdbId}:${season}:${episode}` : undefined;
   const source = { torrentInfoHash, torrentFileIdx, torrentTitle };
@@ -93,9 +93,9 @@ export function continueTarget(
   // The next episode only keeps the audio choice: its file is another one, and needs its own subtitle and offset.
   const carriedOver = isNextUp ? { initialAudioTrackId: entry.audioTrackId } : { ...source, ...tracks };
   const launch = sourcesLaunch(entry, !!streamUrl);
-  const ofStreams = omitNullish({ title: title || null, episodeId, poster, resumeTime, ...carriedOver, launch });
-  const ofServer = omitNullish({ preferServer: entry.serverEntryId });
-  return { route: 'Streams', params: { id: imdbId, type, ...ofServer, ...ofStreams } };
+  const ofTitle = omitNullish({ title: title || null, episodeId, episodeTitle, poster, resumeTime });
+  const ofSource = omitNullish({ preferServer: entry.serverEntryId, ...carriedOver, launch });
+  return { route: 'Streams', params: { id: imdbId, type, ...ofTitle, ...ofSource } };
 }
 
 export function openContinueTarget(navigation: RootNavigation, target: ContinueTarget): void {

@@ -45,11 +45,11 @@ export function useContinueFeed(): ContinueFeed {
   const library = useLibrary((state) => state.library);
   const showSimklContinueWatchingOnHome = useSettings((state) => state.settings.showSimklContinueWatchingOnHome);
   const showPindleContinueWatchingOnHome = useSettings((state) => state.settings.showPindleContinueWatchingOnHome);
-  const episodeSignals = useEpisodeSignals(history);
+  const wanted = { showSimklContinueWatchingOnHome, showPindleContinueWatchingOnHome };
+  const episodeSignals = useEpisodeSignals(history, undefined, filterTrackerContinueWatching(history, wanted));
   const [menuOf, setMenuOf] = useState<ContinueWatchingItem | null>(null);
 
   const list = buildContinueWatchingList(history, episodeSignals, dismissals, library);
-  const wanted = { showSimklContinueWatchingOnHome, showPindleContinueWatchingOnHome };
   const allowed = useAllowedTitles(filterTrackerContinueWatching(list, wanted));
   const entries = useWithTitles(allowed.slice(0, MAX_CONTINUE_WATCHING));
   return {
