@@ -92,6 +92,8 @@ export interface PlayerEngineState extends TrackState {
   liveBehindSec: number;
   /** 0 while unknown. */
   duration: number;
+  /** The host sends a short clip in place of the title, such as "Being downloaded". */
+  isClip: boolean;
   /** The view hasn't reached the resume position yet, so `time` isn't the viewer's position. */
   resuming: boolean;
   hasRenderedFrame: boolean;

@@ -61,6 +61,7 @@ export function PlayerScreen() {
   const { advance, pick } = useEpisodeSwitch({ route, identity, episodes, source, playback, exit });
   const { prompts, autoNext, choosesSource } = usePrompts({
     playback,
+    catalogRuntime: identity.catalogRuntime,
     segments,
     episodes,
     source,

@@ -3,11 +3,13 @@ import { buildContinueWatchingList } from '../continue/continueWatchingList';
 import type { LibraryItem } from '../items/libraryItem';
 import { finishedTitleIds } from './finishedTitles';
 import type { HistoryItem } from './historyItem';
+import { historyOfAllTitles, lastSeenAfter } from './historyLimit';
 import {
   applyLocalRewatchSave,
   isPlaceholderLength,
   isSaveablePlaybackProgress,
   isStartedHistoryItem,
+  mayBeClip,
   resumeSecondsFor,
   runtimeSeconds,
   titleLengthFloor,
@@ -73,6 +75,13 @@ test('a source that is much too short counts as a placeholder', () => {
     titleLengthFloor(8000, 'movie', '2h'),
     titleLengthFloor(0, 'series', '2h'),
   ]).toEqual([true, false, false, true, false, 7200, 8000, undefined]);
+  expect([
+    mayBeClip(150, '45 min', 300e6),
+    mayBeClip(180, '45 min', 300e6),
+    mayBeClip(150, '45 min', 200e6),
+    mayBeClip(150, '3 min', 300e6),
+    mayBeClip(150, undefined, 300e6),
+  ]).toEqual([true, false, false, false, false]);
   expect(['1h 30m', '90', '2h', '45 min', '0', 'soon'].map(runtimeSeconds)).toEqual([
     5400,
     5400,
@@ -97,6 +106,15 @@ test('the watched index is updated by rows and removals', () => {
   expect(removeFromIndex(index, 'tt3')).toBe(index);
   expect(isEpisodeWatched(episode({ progress: 50 }), new Set(index), 'tt1', 1, 2)).toBe(false);
   expect(isEpisodeWatched(undefined, new Set(index), 'tt1', 1, 2)).toBe(true);
+});
+
+test('a title that was cut from the history is still known to come from a tracker', () => {
+  const row = episode({ progress: 100, externalSource: 'simkl' });
+  const lists = { history: [], watchedIndex: [watchedKeyForRow(row)!], lastSeen: [] };
+  // Stored by a version that didn't keep it.
+  const { externalSource: _, ...older } = row;
+  const lastSeen = lastSeenAfter({ ...lists, lastSeen: [older] }, [row]);
+  expect(historyOfAllTitles({ ...lists, lastSeen })).toMatchObject([{ episode: 2, externalSource: 'simkl' }]);
 });
 
 test('a series is finished only if it is marked as watched', () => {

@@ -39,7 +39,7 @@ interface SourceState {
   reconnect: number | undefined;
   time: number;
   tick: ProgressTick;
-  /** Never decreases. */
+  /** Decreases only if a clip replaces the film. */
   duration: number;
   chapters: readonly FileChapter[] | null;
   liveVerdict: LiveVerdict;

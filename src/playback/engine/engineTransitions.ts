@@ -1,5 +1,6 @@
 import { type LiveObservation, liveVerdict, nextLiveBehindSec } from '#/addons/streams/liveSource';
 import { isBroadcastType, isMovieOrSeriesType } from '#/addons/titles/titleTypes';
+import { isClipOf, isPlaceholderLength, LONG_TITLE_SECONDS } from '#/library/history/historyProgressRules';
 import type { VideoEvents, VideoSource } from '#/platform/video/videoView';
 import type { PlayerEngineInput } from '../engineTypes';
 import type { WatchdogSnapshot } from '../failures/playbackWatchdog';
@@ -35,6 +36,8 @@ const RECEIVING_MS = 3000;
 const MAX_EXTRAPOLATION_MS = 1000;
 
 export const isLive = (state: EngineState): boolean => state.liveVerdict === 'live';
+/** Whether the file is far too short for the title. Its progress doesn't count, and no episode follows it. */
+export const isClip = ({ duration, lengthFloor }: EngineState): boolean => isPlaceholderLength(duration, lengthFloor);
 export const hasStarted = (state: EngineState): boolean => state.loaded || state.frameShown;
 export const isFileUrl = (url: string): boolean => url.startsWith('file://');
 export const isBeforeStart = (state: EngineState): boolean => !state.loaded && state.time <= START_S;
@@ -106,6 +109,9 @@ export const forNewSource = (input: PlayerEngineInput, now: Moment): StateChange
   switchCoverHeld: false,
 });
 
+/** Where the film continues in another view. `pendingResume` is kept during a clip, whose positions aren't the film's. */
+const filmPosition = ({ pendingResume, time }: EngineState): number => pendingResume ?? time;
+
 /** The new view opens at the old one's position. */
 export const forEngineSwitch = (state: EngineState, activeEngine: EngineName): StateChanges => ({
   ...NEW_ATTEMPT,
@@ -113,13 +119,14 @@ export const forEngineSwitch = (state: EngineState, activeEngine: EngineName): S
   aspectMode: 'fit',
   switchCoverHeld: true,
   recovery: { ...NO_RECOVERY, firstEngineReport: state.recovery.firstEngineReport },
-  ...(state.time > RESUMABLE_S && !isLive(state) && { openAt: state.time, pendingResume: state.time }),
+  ...(state.time > RESUMABLE_S &&
+    !isLive(state) && { openAt: filmPosition(state), pendingResume: filmPosition(state) }),
 });
 
 /** Makes the view reopen the source at its current position, or at its start position if it hasn't moved yet. */
 export const forReconnect = (state: EngineState): StateChanges => ({
   reconnect: (state.reconnect ?? 0) + 1,
-  ...((state.time > RESUMABLE_S || state.loaded) && { openAt: isLive(state) ? undefined : state.time }),
+  ...((state.time > RESUMABLE_S || state.loaded) && { openAt: isLive(state) ? undefined : filmPosition(state) }),
   ended: false,
   buffering: true,
   receiving: false,
@@ -134,16 +141,22 @@ const recoveryAfterLoad = (recovery: Recovery): Recovery =>
   recovery.state === 'reconnecting' ? { ...recovery, firstEngineReport: null } : NO_RECOVERY;
 
 export function afterLoad(state: EngineState, event: VideoEvents['onLoad'], now: Moment): StateChanges {
-  const duration = Math.max(state.duration, event.duration ?? 0);
+  const { duration: length = 0 } = event;
+  // A reopened link may lead to a clip by now, such as "Limit reached".
+  const isReplaced = isClipOf(state.duration, length);
+  const duration = isReplaced ? length : Math.max(state.duration, length);
   const firstPosition = state.firstPosition ?? event.currentTime;
   return {
     loaded: true,
     duration,
+    ...(isReplaced && { lengthFloor: LONG_TITLE_SECONDS, pendingResume: state.openAt, pendingSeek: undefined }),
     firstPosition,
     timeToLoadMs: state.timeToLoadMs ?? now.wall - state.startedAt,
     height: event.naturalSize.height || state.height,
     nowPlayingDue: true,
     rebuffers: 0,
+    // A live source opens at its live edge.
+    liveBehindSec: 0,
     buffering: false,
     error: null,
     recovery: recoveryAfterLoad(state.recovery),
@@ -155,8 +168,6 @@ export function afterLoad(state: EngineState, event: VideoEvents['onLoad'], now:
     }),
   };
 }
-    // A live source opens at its live edge.
-    liveBehindSec: 0,
 
 export function afterProgress(state: EngineState, event: VideoEvents['onProgress'], now: Moment): StateChanges {
   const { currentTime: time, dlBps, lastByteAgoMs, hasRenderedFrame } = event;

@@ -210,6 +210,7 @@ describe('saving', () => {
   test.each([
     ['a placeholder clip', { catalogRuntime: '90 min' }, 60],
     ["an add-on's notice in place of an episode", { type: 'series', season: 1, episode: 2 }, 30],
+    ['a longer one in place of a film that was begun', { resumeTime: 120, lastTime: { duration: 2400 } }, 150],
     ['a live stream', {}, undefined],
     ['a title without an id', { imdbId: undefined }, 60],
     ['a series without its episode', { type: 'series', season: 1 }, 60],
@@ -220,6 +221,40 @@ describe('saving', () => {
     saveProgressFinal();
     expect([world.saves, world.nowPlaying, world.library]).toEqual([[], [], []]);
   });
+
+  test("an episode of two minutes is finished at its end, whatever its series' runtime", async () => {
+    const { world, pass } = scriptedPlayback({ type: 'series', season: 1, episode: 2, catalogRuntime: '24 min' });
+    world.duration = 120;
+    await pass(130);
+    expect(world.saves.at(-1)).toMatchObject({ progress: 100, duration: 120 });
+  });
+});
+
+test('a clip that replaces the film while it plays starts from its beginning, and keeps the position in the film', async () => {
+  const { world, pass, send, state } = scriptedPlayback();
+  await pass(1);
+  send({ type: 'seek', time: 1800 });
+  await pass(5);
+  world.host = () => CONNECTION_LOST;
+  await pass(1);
+  world.duration = 150;
+  world.host = () => 'plays';
+  await pass(200);
+  expect(state()).toMatchObject({ isClip: true, ended: true, duration: 150 });
+  expect([world.seeks.at(-1), world.library]).toEqual([0, []]);
+  expect(world.saves.at(-1)).toMatchObject({ currentTime: 1805, duration: FILM_S });
+});
+
+test('after a clip, the film continues at its own position when the link leads to it again', async () => {
+  const { world, pass, state } = scriptedPlayback({ resumeTime: 1800 });
+  world.duration = 150;
+  await pass(100);
+  world.host = () => CONNECTION_LOST;
+  await pass(1);
+  world.duration = FILM_S;
+  world.host = () => 'plays';
+  await pass(20);
+  expect([state().time, world.saves.at(-1)?.currentTime].map((time = 0) => time > 1800)).toEqual([true, true]);
 });
 
 describe('finishing', () => {
@@ -553,7 +588,7 @@ test('the position is extrapolated at the playback rate, for a second at most, a
 });
 
 test('a stream without a duration is live, falls behind in a pause, and can jump to the live edge', async () => {
-  const { world, pass, send, state } = scriptedPlayback();
+  const { world, pass, emit, send, state } = scriptedPlayback();
   world.duration = undefined;
   await pass(2);
   expect(state().isLive).toBe(false);
@@ -563,6 +598,13 @@ test('a stream without a duration is live, falls behind in a pause, and can jump
   expect([state().isLive, state().liveBehindSec, world.screenHolds]).toEqual([true, 12, 0]);
   send({ type: 'goLive' });
   expect(state()).toMatchObject({ liveBehindSec: 0, paused: false });
+  world.host = () => CONNECTION_LOST;
+  emit('onError', { error: CONNECTION_LOST });
+  await pass(30);
+  expect(state()).toMatchObject({ reconnecting: true });
+  world.host = () => 'plays';
+  await pass(15);
+  expect(state()).toMatchObject({ reconnecting: false, liveBehindSec: 0 });
 });
 
 test('autoplay blocked by the browser counts as a pause, not as a failure', async () => {

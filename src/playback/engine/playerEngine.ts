@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { createLatestRun } from '#/core/latestRun';
 import type { NetworkState } from '#/core/network';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
-import { titleLengthFloor } from '#/library/history/historyProgressRules';
+import { LONG_TITLE_SECONDS, titleLengthFloor } from '#/library/history/historyProgressRules';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { VideoViewHandle } from '#/platform/video/videoView';
 import type { TrackInput } from '#/subtitles/trackTypes';
@@ -13,6 +13,7 @@ import { PlaybackWatchdog } from '../failures/playbackWatchdog';
 import { NO_RECOVERY } from '../failures/recovery';
 import { createProgressSaving } from '../progress/progressSaving';
 import { resumeGuardBlocksSave } from '../progress/resumeRules';
+import { durationBefore } from '../progress/titleDuration';
 import { createPlaybackReports } from '../reports/playbackReports';
 import { type EngineName, playbackSourceKey } from '../session/playerSession';
 import { type EngineContext, type EngineServices, reportedEngine, type TimerName } from './engineContext';
@@ -24,6 +25,7 @@ import {
   forNewSource,
   forReconnect,
   forSeek,
+  isClip,
   isLive,
   isOnline,
   isRunning,
@@ -45,6 +47,7 @@ const publicState = (state: EngineState, { session }: PlayerEngineInput) => ({
   bufferedTime: state.bufferedTime,
   liveBehindSec: state.liveBehindSec,
   duration: state.duration,
+  isClip: isClip(state),
   resuming: resumeGuardBlocksSave(state.resumeGuard, state.time),
   hasRenderedFrame: state.hasRenderedFrame,
   offline: !state.network.isConnected || !state.hasCompanion,
@@ -173,8 +176,10 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
   function titleChanges(): StateChanges {
     const { imdbId, season, episode, resumeTime, type = '', catalogRuntime } = engine.input;
     const { lengthFloor, isRewatch } = engine.state;
+    // A position in the first minutes says little about the title's length. The duration saved with it says more.
+    const known = resumeTime && Math.max(resumeTime, Math.min(durationBefore(engine.input), LONG_TITLE_SECONDS));
     return {
-      lengthFloor: Math.max(lengthFloor, titleLengthFloor(resumeTime, type, catalogRuntime) ?? 0),
+      lengthFloor: Math.max(lengthFloor, titleLengthFloor(known, type, catalogRuntime) ?? 0),
       isRewatch: isRewatch ?? (imdbId ? services.consumeRewatchIntent(imdbId, season, episode) : undefined),
     };
   }

@@ -2,11 +2,11 @@ import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import { publicUrlOrUndefined } from '#/core/servers/secretBases';
 import { isoTime } from '#/core/values/times';
 import type { HistoryItem } from '#/library/history/historyItem';
-import { calculateProgressPercent, isPlaceholderLength } from '#/library/history/historyProgressRules';
+import { calculateProgressPercent } from '#/library/history/historyProgressRules';
 import { wireTitle } from '#/library/items/wireTitle';
 import type { SavedTrackChoices } from '#/subtitles/trackTypes';
 import type { EngineState } from '../engine/engineState';
-import { playingUrl } from '../engine/engineTransitions';
+import { isClip, playingUrl } from '../engine/engineTransitions';
 import type { PlayerEngineInput } from '../engineTypes';
 import { isFinishedPosition, trustSkipSegments } from '../segments/skipSegments';
 import { resumeGuardBlocksSave } from './resumeRules';
@@ -27,9 +27,7 @@ export function trackedVideo({ imdbId, type, season, episode }: PlayerEngineInpu
  * effect.
  */
 export const countsAsProgress = (state: EngineState, position: number): boolean =>
-  state.liveVerdict === 'finite' &&
-  !resumeGuardBlocksSave(state.resumeGuard, position) &&
-  !isPlaceholderLength(state.duration, state.lengthFloor);
+  state.liveVerdict === 'finite' && !resumeGuardBlocksSave(state.resumeGuard, position) && !isClip(state);
 
 /** `finished` once the film has played on into its credits or end. `unclear` right after a seek or resume to there. */
 export function progressAt(

@@ -1,7 +1,7 @@
 import type { HistoryItem, HistoryUpdateSource } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import type { EngineContext } from '../engine/engineContext';
-import { isRunning } from '../engine/engineTransitions';
+import { isClip, isRunning } from '../engine/engineTransitions';
 import { trackedVideo } from './historyRow';
 
 export const SAVE_AFTER_S = 60;
@@ -45,6 +45,7 @@ export function createPositionGuard(engine: EngineContext) {
     if (row?.currentTime !== undefined && Math.abs(row.currentTime - savedPosition) > SAME_POSITION_S) {
       const { pendingResume, time } = engine.state;
       const hasOnlyResumed =
+        !isClip(engine.state) &&
         savedPosition === lastTime?.currentTime &&
         Math.abs((pendingResume ?? time) - savedPosition) * 1000 < CATCH_UP_MS;
       const target = resumeSecondsFor(row);

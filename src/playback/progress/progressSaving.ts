@@ -1,7 +1,7 @@
 import type { HistoryItem, HistoryUpdateSource } from '#/library/history/historyItem';
 import { isSaveablePlaybackProgress, MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
 import type { EngineContext } from '../engine/engineContext';
-import { AT_END_S, isLive, playingLink, SETTLING_S } from '../engine/engineTransitions';
+import { AT_END_S, isClip, isLive, playingLink, SETTLING_S } from '../engine/engineTransitions';
 import { createFinishedMarks } from './finishedMarks';
 import { countsAsProgress, positionRow, progressAt, sourceFields, titleDuration, trackedVideo } from './historyRow';
 import { createPositionGuard, SAVE_AFTER_S } from './positionGuard';
@@ -94,6 +94,8 @@ export function createProgressSaving(engine: EngineContext) {
       guard.wait();
       // Protects the saved position. Not in a party, which would wait for a member who still counts as resuming.
       engine.change({ resumeGuard: engine.input.sourceInfo.inParty ? undefined : SAVE_AFTER_S });
+      // The link may lead to the film again when it is next opened.
+      if (isClip(engine.state)) engine.change({ pendingResume });
       engine.seekView(0);
       return;
     }

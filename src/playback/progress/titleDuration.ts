@@ -13,13 +13,18 @@ export const guessedDuration = (catalogRuntime: string | undefined, position: nu
 const PART_OF_KNOWN = 0.8;
 const PART_OF_USUAL_EPISODE = 0.5;
 
-/**
- * The title's minimum length in seconds, if known. Prefers the duration in the history, unless that was only guessed.
- */
-export function minTitleDuration({ type, catalogRuntime, lastTime }: PlayerEngineInput): number | undefined {
+/** The title's duration in the history, or 0 if that is missing or was only guessed. */
+export function durationBefore({ catalogRuntime, lastTime }: PlayerEngineInput): number {
   const before = lastTime ? historyDurationSeconds(lastTime) : 0;
   const guesses = [DEFAULT_MARK_RUNTIME_SECONDS, guessedDuration(catalogRuntime, lastTime?.currentTime ?? 0)];
-  if (before > 0 && !guesses.includes(before)) return before * PART_OF_KNOWN;
+  return guesses.includes(before) ? 0 : before;
+}
+
+/** The title's minimum length in seconds, if known. Prefers the duration in the history. */
+export function minTitleDuration(input: PlayerEngineInput): number | undefined {
+  const { type, catalogRuntime } = input;
+  const before = durationBefore(input);
+  if (before > 0) return before * PART_OF_KNOWN;
   const listed = runtimeSeconds(catalogRuntime);
   return listed && listed * (type === 'movie' ? PART_OF_KNOWN : PART_OF_USUAL_EPISODE);
 }

@@ -49,6 +49,7 @@ const finished = (episodes: EpisodeList, more: Partial<FinishedInput> = {}) =>
     },
     episodes,
     duration: 100,
+    isClip: false,
     hasError: false,
     now: 0,
     ...more,
@@ -114,9 +115,8 @@ describe('after an episode', () => {
     expect(finished(list(series, 2))).toMatchObject({ nextSeas: null, nextEp: null, isSeriesFinale: true, poster });
   });
 
-  test.each([{ hasError: true }, { duration: 59 }, { route: { ...route, resumeTime: 1200 } }])(
-    'nothing counts as watched with %j',
-    (info) => expect(finished(list(series, 0), info)).toBeNull(),
+  test.each([{ hasError: true }, { duration: 59 }, { isClip: true }])('nothing counts as watched with %j', (info) =>
+    expect(finished(list(series, 0), info)).toBeNull(),
   );
 
   test('an anime continues with its sequel, if one is found', async () => {

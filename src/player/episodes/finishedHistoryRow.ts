@@ -1,7 +1,7 @@
 import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import { nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
 import type { HistoryItem } from '#/library/history/historyItem';
-import { isPlaceholderLength, MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
+import { MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import type { PlayerIdentity } from '../usePlayerIdentity';
 import type { EpisodeList } from './episodeList';
@@ -11,6 +11,7 @@ export interface FinishedInput {
   identity: Pick<PlayerIdentity, 'contentId' | 'trackingId' | 'season' | 'episode' | 'historyTitle' | 'episodeTitle'>;
   episodes: EpisodeList;
   duration: number;
+  isClip: boolean;
   hasError: boolean;
   now: number;
 }
@@ -24,13 +25,13 @@ export function finishedHistoryRow({
   identity,
   episodes,
   duration,
+  isClip,
   hasError,
   now,
 }: FinishedInput): HistoryItem | null {
   const { contentId, trackingId, season, episode, historyTitle, episodeTitle } = identity;
   if (!trackingId || route.type !== 'series' || season === undefined || episode === undefined) return null;
-  if (hasError || !Number.isFinite(duration) || duration < MIN_HISTORY_DURATION_SECONDS) return null;
-  if (isPlaceholderLength(duration, route.resumeTime)) return null;
+  if (hasError || isClip || !Number.isFinite(duration) || duration < MIN_HISTORY_DURATION_SECONDS) return null;
   const inList = nextEpisodeKeyForHistory(episodes.sorted, episodes.index, episodes.context);
   const next = inList === undefined ? episodes.nextCour?.hit.key : inList;
   return {

@@ -28,9 +28,9 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
   const library = useLibraryStore();
 
   function saveAsFinished(): void {
-    const { duration, error } = playback.store.getState();
+    const { duration, isClip, error } = playback.store.getState();
     const hasError = error !== null;
-    const finished = finishedHistoryRow({ route, identity, episodes, duration, hasError, now: Date.now() });
+    const finished = finishedHistoryRow({ route, identity, episodes, duration, isClip, hasError, now: Date.now() });
     playback.saveProgressFinal(finished);
     // The server would otherwise keep an episode in progress whose last minutes were skipped.
     if (finished && source.mediaServer) serverPlays.finished.add(source.mediaServer);

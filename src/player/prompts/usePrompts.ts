@@ -3,6 +3,7 @@ import type { AddonVideo } from '#/addons/addonTypes';
 import { useStableCallback } from '#/cards/useStableCallback';
 import { systemClock } from '#/core/clock';
 import { useSettings } from '#/core/settings/SettingsProvider';
+import { mayBeClip } from '#/library/history/historyProgressRules';
 import { useWatchParty } from '#/party/WatchPartyProvider';
 import type { SkipSegments } from '#/playback/segments/skipSegments';
 import { startsNextEpisode } from '#/sources/streamsRoute';
@@ -10,10 +11,12 @@ import { type EpisodeList, nextEpisode } from '../episodes/episodeList';
 import { isPartyGuest, playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
 import type { CurrentSource } from '../playerSource';
+import type { PlayerIdentity } from '../usePlayerIdentity';
 import { createPromptsStore } from './promptsStore';
 
 interface PromptInputs {
   playback: Playback;
+  catalogRuntime: PlayerIdentity['catalogRuntime'];
   segments: SkipSegments;
   episodes: EpisodeList;
   source: CurrentSource;
@@ -25,7 +28,7 @@ interface PromptInputs {
 
 /** Passes the position to the prompts without re-rendering the screen. */
 export function usePrompts(inputs: PromptInputs) {
-  const { playback, segments, episodes, source, isPanelOpen, onSeek, onAdvance, onEnd } = inputs;
+  const { playback, catalogRuntime, segments, episodes, source, isPanelOpen, onSeek, onAdvance, onEnd } = inputs;
   const advance = useStableCallback(onAdvance);
   const close = useStableCallback(onEnd);
   const [prompts] = useState(() => createPromptsStore(systemClock, { advance, close, seek: onSeek }));
@@ -36,11 +39,13 @@ export function usePrompts(inputs: PromptInputs) {
   const isGuest = useWatchParty(isPartyGuest);
   const roomAllows = useWatchParty((party) => party.isHost && party.settings.autoplayNext !== false);
   const autoNext = autoPlayNext && (!isInParty || roomAllows);
+  // Otherwise, auto play could go through a season of clips such as "Limit reached", and mark each episode as watched.
+  const seemsClip = useStableCallback((seconds: number) => mayBeClip(seconds, catalogRuntime, source.sizeBytes));
 
   useEffect(() => {
     const next = nextEpisode(episodes, Date.now());
     const update = () => {
-      const { time, duration, endCountsFrom, isLive, resuming } = playback.store.getState();
+      const { time, duration, endCountsFrom, isLive, isClip, resuming } = playback.store.getState();
       // While resuming, the film is still at its start. Skipping an intro there would lose the resume position.
       if (resuming) return;
       prompts.getState().update({
@@ -50,7 +55,7 @@ export function usePrompts(inputs: PromptInputs) {
         isLive,
         segments,
         skipIntro,
-        next,
+        next: isClip || seemsClip(duration) ? undefined : next,
         autoNext,
         isInParty,
         isPartyGuest: isGuest,
@@ -70,7 +75,7 @@ export function usePrompts(inputs: PromptInputs) {
       isCurrent = false;
       end();
     };
-  }, [prompts, playback, segments, episodes, skipIntro, autoNext, isInParty, isGuest, isPanelOpen]);
+  }, [prompts, playback, segments, episodes, seemsClip, skipIntro, autoNext, isInParty, isGuest, isPanelOpen]);
   useEffect(() => prompts.getState().stop, [prompts]);
 
   // After an episode from a media server, the next one plays from there too, without a choice of source.
