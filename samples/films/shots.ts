@@ -4,7 +4,7 @@ import { libraryAt, STILL_COUNT, seededNumber } from '../library/library';
 import type { Playable } from '../library/playables';
 
 export const SHOT_SECONDS = 12;
-const WIDTH = 848;
+const WIDTH = 854;
 const HEIGHT = 480;
 const RATE = 24;
 const SHOT_FRAMES = SHOT_SECONDS * RATE;
