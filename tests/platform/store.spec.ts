@@ -258,12 +258,12 @@ test('a database that stays unreadable is set aside, and the new one is kept', a
 });
 
 test('data that another program has locked at the start is not replaced by a new database', async ({ context }) => {
+  const first = await openDevicePage(context);
+  await first.evaluate(() => device.keyValueStore.set('list', 'kept'));
+  // The next page opens once the data is stored.
   const before = await openDevicePage(context);
-  await before.evaluate(() => {
-    device.keyValueStore.set('list', 'kept');
-    // As earlier versions left it, without the database's number.
-    localStorage.clear();
-  });
+  // As earlier versions left it, without the database's number.
+  await before.evaluate(() => localStorage.clear());
   await before.close();
   await context.addInitScript(() => {
     const locked = new DOMException('Locked', 'UnknownError');
