@@ -191,7 +191,7 @@ test('a silent server delays no source of an add-on, and "none" only shows after
 }) => {
   const server = await cardServer(world, 'jellyfin');
   // The timeouts of the search and of its requests, after which the sources would show in any case.
-  for (const ms of [6000, 30_000]) await disableTimeouts(page, ms);
+  for (const ms of [5000, 6000, 30_000]) await disableTimeouts(page, ms);
   await enterLinked(page, world, server);
   await server.set({ condition: 'silent' });
   await pressPlay(page, FILM);

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { readAlternates, writeAlternates } from '#/core/servers/learnedAddresses';
 import { createMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
@@ -84,6 +84,24 @@ test('at home, a server that wakes up is soon used through its home address', as
   const { probe, tokensSentTo } = await setUp(hosts);
   const entry = { ...ENTRY, awayAddress: 'http://away' };
   expect([await probe(entry), await probe(entry), tokensSentTo]).toEqual(['ONLINE', 'ONLINE', ['away', 'home']]);
+});
+
+test('a response may wait for sleeping disks, but not for a server that was switched off', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { probe, world } = await setUp({ home: 'mine' });
+  await probe();
+  const awake = deferred<FakeResponse>();
+  world.response = awake.promise;
+  const slow = probe();
+  await vi.advanceTimersByTimeAsync(15_000);
+  awake.resolve({});
+  expect(await slow).toBe('ONLINE');
+  world.response = deferred<FakeResponse>().promise;
+  const silent = probe();
+  world.hosts = {};
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await silent).toBe('OFFLINE');
 });
 
 test('a server that is starting is not offline, and one with an error is not online', async () => {

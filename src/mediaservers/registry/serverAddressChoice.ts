@@ -1,4 +1,5 @@
 import { createSingleFlight } from '#/core/caching';
+import { systemClock, withinBudget } from '#/core/clock';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { asRecord } from '#/core/values/records';
 import { HttpFailure, type HttpFunction, type HttpRequest, type HttpResponse } from '#/platform/http';
@@ -9,6 +10,8 @@ import { serverText } from '../rules/serverItems';
 const PROBE_MS = 1500;
 /** For servers that have to wake up, or have a slow connection. */
 const SLOW_PROBE_MS = 6000;
+/** When to check whether a server is still on that doesn't respond to a request, and how long that may take. */
+const CHECK_AFTER_MS = 5000;
 const MAX_INFO_BYTES = 64 * 1024;
 
 /**
@@ -89,10 +92,21 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
           (await http({ url, headers, timeoutMs, redirect: 'same-host', maxBytes: MAX_INFO_BYTES })).status === 401
         );
       }
+      /** Some responses have to wait for the server's disks. The public info doesn't, so it tells whether to wait. */
+      async function sendWhileOnline(request: HttpRequest): Promise<HttpResponse> {
+        const response = http(request);
+        const settled = response.then(
+          () => true,
+          () => true,
+        );
+        const isLate = !(await withinBudget(settled, CHECK_AFTER_MS, systemClock));
+        if (isLate) await Promise.race([response, check(CHECK_AFTER_MS)]);
+        return response;
+      }
       return async (request) => {
         const starting = chosen.get(entry.id) === base ? null : await check(request.timeoutMs);
         if (starting) return starting;
-        const response = await http(request);
+        const response = await sendWhileOnline(request);
         if (response.status !== 401) return response;
         return (
           (await check(request.timeoutMs)) ?? ((await isSignedOut(request)) ? response : { ...response, status: 403 })
