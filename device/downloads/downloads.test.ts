@@ -114,7 +114,7 @@ test.each<[string, Handler, Buffer, string[]]>([
 });
 
 test.each([416, 200])(
-  'a download keeps what it has if its link then leads to a clip, with status %i, unless another source is chosen',
+  'a download keeps what it has if its link or a new one leads to a clip, with status %i, but a small source replaces it',
   async (status) => {
     const clip = Buffer.alloc(200_000, 'clip ');
     let breakOff = () => {};
@@ -130,10 +130,15 @@ test.each([416, 200])(
     await transfers.request(makeRequest(id, url));
     await expect.poll(() => reportOf(transfers, id)?.received).toBe(older.length);
     breakOff();
-    const { received, failure } = await waitFor(transfers, id, 'FAILED');
-    expect([received, failure?.text]).toEqual([older.length, expect.stringContaining('not ready yet')]);
+    const expectKept = async () => {
+      const { received, failure } = await waitFor(transfers, id, 'FAILED');
+      expect([received, failure?.text]).toEqual([older.length, expect.stringContaining('not ready yet')]);
+    };
+    await expectKept();
+    await transfers.request(makeRequest(id, `${url}?token=2`));
+    await expectKept();
     const small = await startHost((_request, response) => response.end(newer));
-    await transfers.request(makeRequest(id, small.url));
+    await transfers.request({ ...makeRequest(id, small.url), declaredBytes: newer.length });
     expect((await waitFor(transfers, id, 'DONE')).received).toBe(newer.length);
   },
 );
@@ -336,10 +341,9 @@ test('without an open page, queued downloads start one by one, also after a rest
   await expectNoStart('last', 'DONE');
 });
 
-test.each<[string, string, string, string | undefined]>([
+test.each([
   ['resumes if a new URL has the same etag', '"1"', '?token=2', 'bytes=299000-'],
-  ['resumes at the same URL without an etag', '', '', 'bytes=299000-'],
-  ['starts over if a new URL has no etag', '', '?token=2', undefined],
+  ['compares its last bytes if a new URL has no etag', '', '?token=2', 'bytes=233464-'],
 ])('a film that is cancelled just before its end and downloaded again %s', async (name, etag, query, range) => {
   const { url, ranges } = await startHost((request, response, count) => {
     if (count > 1) return send(request, response, older, etag);

@@ -15,6 +15,7 @@ import { TRANSFER_CODES, type TransferFailure, type TransferReport } from './wir
 export interface TransferRecord extends TransferReport {
   url: string;
   headers: Record<string, string>;
+  declaredBytes?: number;
   networkCheck?: string;
   /** Identifies the partially downloaded version, in case the host replaces the file. */
   etag?: string;
@@ -24,10 +25,6 @@ export interface TransferRecord extends TransferReport {
    * with every response.
    */
   comparesBytes?: boolean;
-  /** Whether the partial file is from another URL. A much smaller file may then be another source, not a clip. */
-  hasNewUrl?: boolean;
-  /** SHA-256 of `url`. Identifies the source after the transfer has ended, when `url` is deleted. */
-  source: string;
   /** Hidden from the page. The partial file stays for the next request with the same id. */
   isForgotten?: boolean;
   /** Epoch milliseconds. Only set while the download waits for a slot, not if the user paused it. */
@@ -366,11 +363,11 @@ async function requestRest(record: TransferRecord, signal: AbortSignal): Promise
 const versionOf = ({ etag, modified }: TransferRecord) => (etag?.startsWith('"') ? etag : modified);
 
 /**
- * Throws if the link leads to a short clip, such as "Limit reached". The partial file is kept, since the link may lead
- * to the film again later.
+ * Throws if a clip such as "Limit reached" would replace the partial file, which is kept: the link may lead to the film
+ * again later.
  */
-function rejectClip({ total, hasNewUrl }: TransferRecord, bytes: number): void {
-  if (!hasNewUrl && isPlaceholderTransfer(total, bytes)) throw new TransferFailedError(NOT_READY);
+function rejectClip({ received, total, declaredBytes = total }: TransferRecord, bytes: number): void {
+  if (received > 0 && isPlaceholderTransfer(declaredBytes, bytes)) throw new TransferFailedError(NOT_READY);
 }
 
 function forgetFile(record: TransferRecord): void {
@@ -403,7 +400,7 @@ function matchPartialFile(record: TransferRecord, { status, headers }: ExternalR
     forgetFile(record);
     if (status === 206) throw new RetryableFailure(CHANGED);
   }
-  Object.assign(record, { total, etag: etag || record.etag, modified: modified || record.modified, hasNewUrl: false });
+  Object.assign(record, { total, etag: etag || record.etag, modified: modified || record.modified });
 }
 
 async function bytesAt(file: FileHandle, position: number, length: number): Promise<Buffer> {

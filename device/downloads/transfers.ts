@@ -177,19 +177,14 @@ export async function openTransfers(
     await save(record);
   }
 
-  /**
-   * Returns the progress that a new request can resume. Another URL may lead to another file, so it can only resume if
-   * there is an `etag` or a date to compare.
-   */
+  /** Returns the progress that a new request can resume. Its URL may be new, and may lead to another file. */
   async function resumableProgress(request: TransferRequest): Promise<Partial<TransferRecord>> {
     const last = all.get(request.id);
     if (!last) return {};
     await halt(last);
-    const { path, state, received, total, etag, modified, source } = last.record;
-    const hasNewUrl = source !== digestOf(request.url);
-    const canVerifyFile = Boolean(etag || modified) || !hasNewUrl;
-    if (path === request.path && state !== 'DONE' && canVerifyFile) {
-      return { received, total, etag, modified, hasNewUrl };
+    const { path, state, received, total, etag, modified } = last.record;
+    if (path === request.path && state !== 'DONE') {
+      return { received, total, etag, modified, comparesBytes: !(etag || modified) };
     }
     await drop(last);
     return {};
@@ -211,7 +206,7 @@ export async function openTransfers(
         // The folder is created here, not when a transfer resumes: if the disk was removed since, `mkdir` would create
         // the folder on the parent disk. If `mkdir` fails, the transfer fails too.
         if (!(await isDiskOut(true))) await mkdir(dirname(path), { recursive: true }).catch(() => {});
-        const begun = { received: 0, total: 0, ...(await resumableProgress(request)), source: digestOf(request.url) };
+        const begun = { received: 0, total: 0, ...(await resumableProgress(request)) };
         const state: TransferRecord['state'] = isHeld ? 'PAUSED' : 'PENDING';
         const queuedAt = isHeld ? Date.now() : undefined;
         const transfer = { record: { ...request, state, queuedAt, ...begun }, ...IDLE };

@@ -17,6 +17,8 @@ export interface TransferRequest {
   path: string;
   /** The page's metadata, returned in every report. */
   notes: Record<string, string>;
+  /** The file's size according to its source, if stated. A much smaller file is a clip. */
+  declaredBytes?: number;
   /** URL that responds with JSON if the internet is reachable. Detects captive portals. */
   networkCheck?: string;
   /** Queues the transfer. It starts on "resume" or, while no page is open, after another one has ended. */

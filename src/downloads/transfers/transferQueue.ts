@@ -173,6 +173,7 @@ export function createTransferQueue(services: ManagerServices, notify: () => voi
         url,
         headers,
         path: pathFromUri(record.filePath),
+        declaredBytes: record.declaredBytes,
         allowMetered: !wifiOnly,
         allowRoaming: !wifiOnly,
         metadata: { key, title },

@@ -16,6 +16,8 @@ export interface DownloadTaskOptions {
   headers?: Record<string, string>;
   /** Path of the file to write, inside `documentsFolder`. */
   path: string;
+  /** The file's size according to its source, if stated. */
+  declaredBytes?: number;
   /** Ignored on computers, which can't tell whether their network is metered. */
   allowMetered: boolean;
   allowRoaming: boolean;
@@ -268,13 +270,14 @@ export const downloadEngine: DownloadEngine = {
   configure(wanted) {
     settings = wanted;
   },
-  createTask({ id, url, headers = {}, path, metadata, groupName }) {
+  createTask({ id, url, headers = {}, path, declaredBytes, metadata, groupName }) {
     return makeTask({
       id: `${ownFolder}/${id}`,
       ticket: crypto.randomUUID(),
       url,
       headers,
       path,
+      declaredBytes,
       notes: { ...metadata, groupName },
       networkCheck: settings?.networkCheck,
     });
