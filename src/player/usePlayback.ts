@@ -149,11 +149,11 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     const room = party.getState();
     // After a placeholder clip, the film continues at the room's position. Otherwise, a paused room would jump to the
     // position in the clip.
-    const isClip = playsWithParty(room) && showsOnlyClip(engine.store.getState().duration, room);
+    const isClipInParty = playsWithParty(room) && showsOnlyClip(engine.store.getState().duration, room);
     const next = sourceOfStream(
       stream,
       resolved,
-      (isClip && room.getFilmPosition()) || positionForNextSource(engine, source.resumeTime),
+      (isClipInParty && room.getFilmPosition()) || positionForNextSource(engine, source.resumeTime),
       engine.savedChoices(),
     );
     replaceSource(next);

@@ -11,8 +11,8 @@ export const STARTED_RATIO = 0.02;
 /** A video that is shorter than this part of the title's length counts as a placeholder clip, not as the title. */
 const PLACEHOLDER_RATIO = 0.2;
 const PLACEHOLDER_MIN_REFERENCE_SECONDS = 600;
-/** Only longer titles can be told from the clips that hosts send in place of a film, such as "Limit reached". */
-export const LONG_TITLE_SECONDS = 900;
+/** How much of a known duration counts as the title's minimum length. Its other files may be much shorter. */
+const MAX_COUNTED_SECONDS = 900;
 /** Few films and episodes have less. */
 const MIN_BYTES_PER_SECOND = 300_000;
 
@@ -138,20 +138,16 @@ export function runtimeSeconds(text: unknown): number | undefined {
   return hours * 3600 + minutes * 60 || undefined;
 }
 
-/** The minimum length of a title in seconds, from its last position and, for films, the listed runtime. */
-export function titleLengthFloor(position: unknown, type: string, runtimeText: unknown): number | undefined {
-  const left = typeof position === 'number' && Number.isFinite(position) && position > 0 ? position : undefined;
-  const listed = type === 'movie' ? runtimeSeconds(runtimeText) : undefined;
-  return left !== undefined && listed !== undefined ? Math.max(left, listed) : (left ?? listed);
-}
-
-/** Whether a file is too short for its title, which is known to be long. The title's exact length doesn't matter. */
-export const isClipOf = (titleSeconds = 0, seconds = 0): boolean =>
-  titleSeconds >= LONG_TITLE_SECONDS && isPlaceholderLength(seconds, LONG_TITLE_SECONDS);
+/** The minimum length of a title that was played up to `position`, in a file of `duration`. */
+export const playedLength = (position: number, duration: number): number =>
+  Math.max(position, Math.min(duration, MAX_COUNTED_SECONDS));
 
 /**
  * Whether a short episode may be a clip, since both its series' runtime and its file's stated size are those of a long
  * one. It still counts as watched: some series have short episodes too, and the size may be that of a whole season.
  */
 export const mayBeClip = (duration: number, runtimeText: unknown, statedBytes = 0): boolean =>
-  isClipOf(Math.min(runtimeSeconds(runtimeText) ?? 0, statedBytes / MIN_BYTES_PER_SECOND), duration);
+  isPlaceholderLength(
+    duration,
+    Math.min(runtimeSeconds(runtimeText) ?? 0, statedBytes / MIN_BYTES_PER_SECOND, MAX_COUNTED_SECONDS),
+  );

@@ -12,7 +12,6 @@ import {
   mayBeClip,
   resumeSecondsFor,
   runtimeSeconds,
-  titleLengthFloor,
 } from './historyProgressRules';
 import { historyWriteBody, mergeHistoryItemWithLocalPlaybackCache, nowPlayingBody } from './historyWireBodies';
 import { applyRowToIndex, isEpisodeWatched, removeFromIndex, watchedKeyForRow } from './watchedIndexRules';
@@ -71,10 +70,7 @@ test('a source that is much too short counts as a placeholder', () => {
     isSaveablePlaybackProgress(57, 60),
     isPlaceholderLength(100, 600),
     isPlaceholderLength(100, 599),
-    titleLengthFloor(0, 'movie', '2h'),
-    titleLengthFloor(8000, 'movie', '2h'),
-    titleLengthFloor(0, 'series', '2h'),
-  ]).toEqual([true, false, false, true, false, 7200, 8000, undefined]);
+  ]).toEqual([true, false, false, true, false]);
   expect([
     mayBeClip(150, '45 min', 300e6),
     mayBeClip(180, '45 min', 300e6),

@@ -1,6 +1,6 @@
 import { type LiveObservation, liveVerdict, nextLiveBehindSec } from '#/addons/streams/liveSource';
 import { isBroadcastType, isMovieOrSeriesType } from '#/addons/titles/titleTypes';
-import { isClipOf, isPlaceholderLength, LONG_TITLE_SECONDS } from '#/library/history/historyProgressRules';
+import { isPlaceholderLength, playedLength } from '#/library/history/historyProgressRules';
 import type { VideoEvents, VideoSource } from '#/platform/video/videoView';
 import type { PlayerEngineInput } from '../engineTypes';
 import type { WatchdogSnapshot } from '../failures/playbackWatchdog';
@@ -143,13 +143,14 @@ const recoveryAfterLoad = (recovery: Recovery): Recovery =>
 export function afterLoad(state: EngineState, event: VideoEvents['onLoad'], now: Moment): StateChanges {
   const { duration: length = 0 } = event;
   // A reopened link may lead to a clip by now, such as "Limit reached".
-  const isReplaced = isClipOf(state.duration, length);
+  const lengthFloor = Math.max(state.lengthFloor, playedLength(state.openAt ?? 0, state.duration));
+  const isReplaced = length < state.duration && isPlaceholderLength(length, lengthFloor);
   const duration = isReplaced ? length : Math.max(state.duration, length);
   const firstPosition = state.firstPosition ?? event.currentTime;
   return {
     loaded: true,
     duration,
-    ...(isReplaced && { lengthFloor: LONG_TITLE_SECONDS, pendingResume: state.openAt, pendingSeek: undefined }),
+    ...(isReplaced && { lengthFloor, pendingResume: state.pendingSeek ?? state.openAt, pendingSeek: undefined }),
     firstPosition,
     timeToLoadMs: state.timeToLoadMs ?? now.wall - state.startedAt,
     height: event.naturalSize.height || state.height,

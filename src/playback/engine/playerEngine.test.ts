@@ -230,20 +230,28 @@ describe('saving', () => {
   });
 });
 
-test('a clip that replaces the film while it plays starts from its beginning, and keeps the position in the film', async () => {
-  const { world, pass, send, state } = scriptedPlayback();
-  await pass(1);
-  send({ type: 'seek', time: 1800 });
-  await pass(5);
-  world.host = () => CONNECTION_LOST;
-  await pass(1);
-  world.duration = 150;
-  world.host = () => 'plays';
-  await pass(200);
-  expect(state()).toMatchObject({ isClip: true, ended: true, duration: 150 });
-  expect([world.seeks.at(-1), world.library]).toEqual([0, []]);
-  expect(world.saves.at(-1)).toMatchObject({ currentTime: 1805, duration: FILM_S });
-});
+test.each([
+  [150, FILM_S, 1800],
+  [300, FILM_S, 1800],
+  [100, 660, 400],
+])(
+  'a clip of %i s in place of an episode of %i s starts from its beginning, and keeps the position in the episode',
+  async (clip, duration, time) => {
+    const { world, pass, send, state } = scriptedPlayback({ type: 'series', season: 1, episode: 1 });
+    world.duration = duration;
+    await pass(1);
+    send({ type: 'seek', time });
+    await pass(5);
+    world.host = () => CONNECTION_LOST;
+    await pass(1);
+    world.duration = clip;
+    world.host = () => 'plays';
+    await pass(clip + 50);
+    expect(state()).toMatchObject({ isClip: true, ended: true, duration: clip });
+    expect([world.seeks.at(-1), world.library]).toEqual([0, []]);
+    expect(world.saves.at(-1)).toMatchObject({ currentTime: time + 5, duration });
+  },
+);
 
 test('after a clip, the film continues at its own position when the link leads to it again', async () => {
   const { world, pass, state } = scriptedPlayback({ resumeTime: 1800 });

@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { createLatestRun } from '#/core/latestRun';
 import type { NetworkState } from '#/core/network';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
-import { LONG_TITLE_SECONDS, titleLengthFloor } from '#/library/history/historyProgressRules';
+import { playedLength, runtimeSeconds } from '#/library/history/historyProgressRules';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { VideoViewHandle } from '#/platform/video/videoView';
 import type { TrackInput } from '#/subtitles/trackTypes';
@@ -174,12 +174,13 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
 
   /** State that depends on the title's details, which may load after playback has started. */
   function titleChanges(): StateChanges {
-    const { imdbId, season, episode, resumeTime, type = '', catalogRuntime } = engine.input;
+    const { imdbId, season, episode, resumeTime, type, catalogRuntime } = engine.input;
     const { lengthFloor, isRewatch } = engine.state;
-    // A position in the first minutes says little about the title's length. The duration saved with it says more.
-    const known = resumeTime && Math.max(resumeTime, Math.min(durationBefore(engine.input), LONG_TITLE_SECONDS));
+    const played = resumeTime ? playedLength(resumeTime, durationBefore(engine.input)) : 0;
+    // The runtime of a series says little about a single episode.
+    const listed = (type === 'movie' && runtimeSeconds(catalogRuntime)) || 0;
     return {
-      lengthFloor: Math.max(lengthFloor, titleLengthFloor(known, type, catalogRuntime) ?? 0),
+      lengthFloor: Math.max(lengthFloor, played, listed),
       isRewatch: isRewatch ?? (imdbId ? services.consumeRewatchIntent(imdbId, season, episode) : undefined),
     };
   }
