@@ -159,7 +159,10 @@ export function createMediaController(
     state.duration = Math.max(state.duration, time, Number.isFinite(found) ? found : 0);
   }
 
-  /** The start position, if the file is too short for it and hasn't loaded yet. The link may lead to a clip by now. */
+  /**
+   * The start position, if the file is too short for it and hasn't loaded yet. Browsers then move to the file's end. The
+   * link may lead to a clip by now.
+   */
   function missedStart(): number | undefined {
     const { startPositionSeconds = 0 } = controller.props.source;
     return !state.isLoaded && startPositionSeconds > element.duration ? startPositionSeconds : undefined;
