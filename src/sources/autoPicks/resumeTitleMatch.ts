@@ -2,9 +2,8 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { normalizeText, withoutTitleNames } from '#/addons/streams/releaseTokens';
 import { isNamed, normalizeReleaseName, releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
-import { preferring } from '#/core/values/preferring';
 import { audioLanguagesIn, isMultiLanguage } from '../ranking/audioLanguageFit';
-import { DEFAULT_RANK_CONTEXT } from '../ranking/rankFields';
+import { DEFAULT_RANK_CONTEXT, seederScale } from '../ranking/rankFields';
 import { audioFitOf, isForeign, isOverSizeLimit, rankFieldsForStream, rankStreams } from '../ranking/streamOrdering';
 
 type SimilarReleaseSettings = Pick<ProfileSettings, 'audioLanguage' | 'maxFileSizeGb'>;
@@ -63,12 +62,17 @@ const EPISODE_MARKS = /\bs\d+[ .]?e\d+\b|\b\d+x\d+\b|[ ._]-[ ._]\d+(?:v\d)?(?![a
 /** Without episode numbers, sizes and numbers of seeders, which differ between episodes of one release. */
 const withoutEpisode = (release = '') => normalizeReleaseName(normalizeText(release.replace(EPISODE_MARKS, ' ')));
 
+/** The rows with the highest score, where true is higher than false. */
+function highestBy(rows: readonly AddonStream[], scoreOf: (row: AddonStream) => boolean | number) {
+  const scores = rows.map((row) => Number(scoreOf(row)));
+  const highest = Math.max(...scores);
+  return rows.filter((_, index) => scores[index] === highest);
+}
+
 /**
- * Finds the row most like `release`, which is the previous episode's, or is no longer listed. The preferences, most
- * important first, narrow the rows, except where none would be left. A property that `release` doesn't state, such as the
- * resolution, is ignored. Of the remaining rows, the one that shares most words with `release` is chosen, since a release
- * group and an add-on always use the same words. Among equals, cached rows come first, then those most like `release`
- * in size, then the first in the list.
+ * Finds the row most like `release`, which is the previous episode's, or is no longer listed. Each preference, most
+ * important first, leaves only the rows that fit it best. If several remain, the first is chosen. A property that `release`
+ * doesn't state, such as the resolution, is ignored.
  */
 export function findSimilarRelease(
   rows: readonly AddonStream[],
@@ -84,23 +88,14 @@ export function findSimilarRelease(
   const languages = wasForeign ? audioLanguagesIn(text) : [audioLanguage];
   const heard = wasForeign && isMultiLanguage(text) ? undefined : languages[0];
   const statesLanguage = !!heard && audioFitOf(played, heard) === 'preferred';
-  // The row's size divided by that of `release`, or 1 if unknown. Both come from the texts: `release` has no other size,
-  // and it may be that of a whole season.
+  // The row's size divided by that of `release`. Both come from the texts: `release` has no other size, and it may be that
+  // of a whole season.
   const relativeSize = (row: AddonStream) => {
     const ownMb = rankFieldsForStream(row).sizeMb;
-    return ownMb && sizeMb ? ownMb / sizeMb : 1;
+    return ownMb && sizeMb ? ownMb / sizeMb : undefined;
   };
-  const preferences: ((row: AddonStream) => boolean)[] = [
-    (row) => !rankFieldsForStream(row).isJunk,
-    (row) => 'mediaServer' in row || !isOverSizeLimit(row, maxFileSizeGb),
-    (row) => languages.some((language) => !isForeign(row, language)),
-    (row) => !statesLanguage || audioFitOf(row, heard) === 'preferred',
-    (row) => rankFieldsForStream(row).resolution === resolution || resolution === 'unknown',
-    (row) => relativeSize(row) <= 3,
-    (row) => rankFieldsForStream(row).cached || !cached,
-    (row) => relativeSize(row) >= 1 / 3,
-  ];
-  const similar = preferences.reduce((left, isPreferred) => preferring(left, isPreferred), rows);
+  // How often the smaller of the two sizes has to be doubled to reach the larger one. Infinite if one is unknown.
+  const sizeDoublings = (row: AddonStream) => Math.abs(Math.log2(relativeSize(row) ?? Number.POSITIVE_INFINITY));
 
   const wanted = withoutEpisode(text);
   const words = [...new Set(wanted.split(' '))];
@@ -111,14 +106,26 @@ export function findSimilarRelease(
     const ownWords = new Set(own.split(' '));
     return words.filter((word) => ownWords.has(word)).length;
   };
-  const scores = similar.map(sharedWords);
-  const highest = Math.max(...scores);
-  const doublings = (row: AddonStream) => Math.round(Math.abs(Math.log2(relativeSize(row))));
-  const alike = preferring(
-    similar.filter((_, index) => scores[index] === highest),
+
+  const preferences: ((row: AddonStream) => boolean | number)[] = [
+    (row) => !rankFieldsForStream(row).isJunk,
+    (row) => 'mediaServer' in row || !isOverSizeLimit(row, maxFileSizeGb),
+    (row) => languages.some((language) => !isForeign(row, language)),
+    (row) => !statesLanguage || audioFitOf(row, heard) === 'preferred',
+    (row) => rankFieldsForStream(row).resolution === resolution || resolution === 'unknown',
+    (row) => (relativeSize(row) ?? 1) <= 3,
+    (row) => rankFieldsForStream(row).cached || !cached,
+    (row) => (relativeSize(row) ?? 1) >= 1 / 3,
+    // A release group and an add-on always use the same words.
+    sharedWords,
     (row) => rankFieldsForStream(row).cached,
-  );
-  return alike.toSorted((a, b) => doublings(a) - doublings(b))[0];
+    // Among files of roughly the same size, seeders count most: some torrents have hardly any.
+    (row) => sizeDoublings(row) < 0.5,
+    (row) => seederScale(rankFieldsForStream(row).seeders),
+    // Lists often begin with the largest file. Without this, files would grow with each episode.
+    (row) => -sizeDoublings(row),
+  ];
+  return preferences.reduce(highestBy, rows)[0];
 }
 
 /**

@@ -108,7 +108,7 @@ function hdrAdjustment(hdr: HdrFormat, source: ReleaseSource, device: DeviceHdr)
 }
 
 // Logarithmic, so that small differences in seeders or size don't matter.
-const seederScale = (seeders: number | null) => (seeders ? Math.round(4 * Math.log10(1 + seeders)) : 0);
+export const seederScale = (seeders: number | null) => (seeders ? Math.round(4 * Math.log10(1 + seeders)) : 0);
 const sizeBand = (mb: number | null) => (mb ? Math.round(Math.log2(clamp(mb, 50, 204_800))) : -1);
 
 const trueFirst = (a: boolean, b: boolean) => Number(b) - Number(a);

@@ -383,7 +383,7 @@ describe('automatic picks', () => {
       'Reel',
     ],
     [
-      'the first file of a similar size, where one add-on lists several under one name',
+      'the file of a similar size with more seeders, where one add-on lists several under one name',
       {
         params: following('Reel\nKite S01E01 1080p 👤 45 💾 2.1 GB'),
         settings: { streamSorting: 'addon' },
@@ -391,8 +391,8 @@ describe('automatic picks', () => {
       [
         row('Reel', { title: 'Kite S01E02 1080p 👤 900 💾 21.3 GB', url: 'http://large' }),
         row('Reel', { title: 'Kite S01E02 1080p 👤 900 💾 5.2 GB', url: 'http://larger' }),
-        row('Reel', { title: 'Kite S01E02 1080p 👤 800 💾 2.2 GB', url: 'http://similar' }),
         row('Reel', { title: 'Kite S01E02 1080p 👤 3 💾 2.1 GB', url: 'http://equal' }),
+        row('Reel', { title: 'Kite S01E02 1080p 👤 800 💾 2.2 GB', url: 'http://similar' }),
       ],
       'similar',
     ],
@@ -559,6 +559,18 @@ describe('automatic picks', () => {
     expect(screen.isHidden()).toBe(expected !== null);
     await screen.back();
     expect([screen.isHidden(), screen.players.length]).toEqual([false, expected ? 1 : 0]);
+  });
+
+  test('files keep their size over a season, though their add-on states little else, and one has no size', async () => {
+    let gb = 1;
+    for (let episode = 2; episode <= 8; episode++) {
+      const sizes = Array.from({ length: 12 }, (_, file) => 0.8 * 1.25 ** file * (1 + ((7 * file + episode) % 5) / 50));
+      const screen = openScreen({ params: following(`Reel 1080p\n${gb} GB`) });
+      const rows = sizes.map((size) => row('Reel 1080p', { title: `${size} GB`, url: `http://${size}` }));
+      await screen.respondAll([row('Reel 1080p', { url: 'http://9' }), ...rows.toReversed()]);
+      gb = Number(screen.opened()[0]);
+    }
+    expect(gb).toBeCloseTo(1, 0);
   });
 
   test('a cached link opens without a search, unless it is the one that failed', () => {
