@@ -60,8 +60,8 @@ interface EpisodesSectionProps {
  */
 const Row = memo(EpisodeListRow);
 
-function seasonTabs({ episodes: { seasons }, progress, season: current }: ShownTitle): SeasonTab[] {
-  const out = new Set(airedEpisodes([...seasons.values()].flat()));
+function seasonTabs({ episodes: { seasons }, progress, season: current, now }: ShownTitle): SeasonTab[] {
+  const out = new Set(airedEpisodes([...seasons.values()].flat(), now));
   return orderSeasons([...seasons.keys()]).map((season) => {
     const { kind, percent } = seasonMark(
       (seasons.get(season) ?? []).map((episode) => ({
@@ -83,12 +83,11 @@ function seasonTabs({ episodes: { seasons }, progress, season: current }: ShownT
 
 /** Props of an episode's row that don't depend on the profile. */
 function rowInfo(
-  { meta }: ShownTitle,
+  { meta, now }: ShownTitle,
   { video, episode }: TitleEpisode,
   season?: SeasonFacts | null,
   heroUri?: string,
 ) {
-  const now = Date.now();
   const info = season?.get(episode);
   const released = video.released ?? info?.airDate;
   const still = getStillSources(video.thumbnail, heroUri, EPISODE_THUMB_WIDTH, PixelRatio.get());

@@ -105,8 +105,9 @@ export function episodeProgress(
 export function firstUnwatchedEpisode(
   season: readonly TitleEpisode[],
   progress: EpisodeProgress,
+  now: number,
 ): TitleEpisode | undefined {
-  const out = airedEpisodes(season);
+  const out = airedEpisodes(season, now);
   return out.find((episode) => progress.percentOf(episode) < NEARLY_WATCHED_PERCENT) ?? out[0];
 }
 

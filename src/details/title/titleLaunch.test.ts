@@ -40,6 +40,7 @@ function shown(type: string, history: HistoryItem[], more: Partial<AddonMeta> = 
     history,
     progress,
     isMapping: false,
+    now: Date.now(),
   };
 }
 const play = (title: ShownTitle) => playLaunch(title, resumeTargetOf(title));

@@ -37,8 +37,8 @@ export interface ShownTitle {
   isSeasonChosen: boolean;
   history: readonly HistoryItem[];
   progress: EpisodeProgress;
-  /** Only here so that the page renders again when an episode comes out. */
-  releasedCount?: number;
+  /** Decides which episodes have been released. Updated every minute. */
+  now: number;
 }
 
 export interface ResumeTarget {
@@ -75,8 +75,8 @@ export function startEpisode(title: ShownTitle): TitleEpisode | undefined {
   );
   const entry = videoToContinue(title.episodes, title.history);
   return (
-    [...listed, ...later].find(({ video }) => video === entry && hasAired(video)) ??
-    firstUnwatchedEpisode(listed, title.progress)
+    [...listed, ...later].find(({ video }) => video === entry && hasAired(video, title.now)) ??
+    firstUnwatchedEpisode(listed, title.progress, title.now)
   );
 }
 
@@ -135,7 +135,7 @@ export function playLaunch(title: ShownTitle, target: ResumeTarget | null): Stre
   const listed = episodes.videos.find(({ video }) => video.id === directVideoId);
   if (directVideoId && !listed) return { ...baseParams(title), episodeId: directVideoId };
   const episode = listed ?? startEpisode(title);
-  return episode && hasAired(episode.video) ? episodeLaunch(title, episode) : null;
+  return episode && hasAired(episode.video, title.now) ? episodeLaunch(title, episode) : null;
 }
 
 export function chooseSourceLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {

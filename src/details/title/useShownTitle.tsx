@@ -1,7 +1,6 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useState } from 'react';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { watchDay } from '#/core/useToday';
-import { hasAired } from '#/library/episodes/episodeHelpers';
 import { titleYear } from '#/library/items/yearAndRuntimeParsing';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { historyTitleFor, libraryTitleCorrection } from '#/library/titles/animeTitles';
@@ -33,7 +32,8 @@ export function useShownTitle(
   const history = useHistoryOfAllTitles();
   const isMarkedWatched = useLibrary(({ library }) => library.find(({ imdbId }) => imdbId === trackingId)?.watched);
   const progress = episodeProgress(history, useWatchedIndexSet(), isMarkedWatched);
-  const releasedCount = useSyncExternalStore(watchDay, () => meta.videos?.filter((video) => hasAired(video)).length);
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => watchDay(() => setNow(Date.now())), []);
   const episodes = titleEpisodes(meta.videos, { catalogId: id, titleImdbId: trackingId, serverMap });
   useLibraryTitleCorrection(id, meta.name, state);
   // Caches the film's year for its library card, since a card made from the history has no year.
@@ -71,7 +71,7 @@ export function useShownTitle(
       isSeasonChosen,
       history,
       progress,
-      releasedCount,
+      now,
       isMapping: lookupPending || mapPending,
     },
     setSeason: pickSeason,

@@ -38,7 +38,7 @@ export function TitleActions({ title }: { title: ShownTitle }) {
   const launch = playLaunch(title, target);
   const playLabel = launch
     ? playButtonLabel(target?.row, target?.episode?.video)
-    : unreleasedLabel({ released: premiereOf(title) ?? title.meta.released }, Date.now());
+    : unreleasedLabel({ released: premiereOf(title) ?? title.meta.released }, title.now);
   const { width } = useWindowDimensions();
   const leavesRoom = width >= MIN_WIDTH_BESIDE_PILLS && playLabel.length <= MAX_LETTERS_BESIDE_PILLS;
   const takesWholeLine = !hasFreeLine && (Boolean(target) || !leavesRoom);
