@@ -41,7 +41,7 @@ export function usePlayerIdentity(route: PlayerRouteParams): PlayerIdentity {
 
   const animeTitle = useLoaded(isAnimeCatalogId(contentId) && trackingId, (id) => catalogService.getMetadata(kind, id));
   const meta = useLoaded(isMovieOrSeriesType(route.type) && contentId, (id) => catalogService.getMetadata(kind, id));
-  // Home doesn't know the title of a media server's next episode.
+  // The route may lack the episode's title.
   const video = meta?.videos?.find(({ id }) => id === route.episodeId);
 
   return {

@@ -31,15 +31,15 @@ function useLobbySources(media: PartyMedia | null): LobbySourcesStore {
   const addons = useAddonsStore();
   const downloads = useDownloadsStore();
   const hasAddons = useAddons((addons) => hasStreamSource(addons.activeAddons));
-  // The next party may be about the same title.
   const roomCode = useWatchParty((room) => room.roomCode);
   // Same ids as on the sources screen, so that it finds the source picked here.
   const type = media && partyStreamsParams(media).type;
   const id = media && partyStreamId(media);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the next party may be about the same title
   useEffect(() => {
     // Not the hook's `media`, which may change without being another title. That would restart the search.
     const { media } = party.getState();
-    if (!roomCode || !media || !type || !id) return;
+    if (!media || !type || !id) return;
     const ids = idsForAddons({ ...media, videoId: id });
     const query: LobbyQuery = async (without, onStreams, onFailed) => {
       if (hasAddons) {
