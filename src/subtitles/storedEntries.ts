@@ -10,12 +10,16 @@ export function createStoredEntries(
   now: () => number,
 ) {
   const load = () => asRecord(storage.getJSON(storageKey));
-  const writtenAt = ([, entry]: [string, unknown]) => Number(asRecord(entry).t) || 0;
+  const writtenAt = (entry: unknown) => Number(asRecord(entry).t) || 0;
   return {
-    read: (key: string) => asRecord(load()[key]),
+    /** The newest entry under one of `keys`. */
+    read(...keys: string[]): Record<string, unknown> {
+      const entries = load();
+      return asRecord(keys.map((key) => entries[key]).sort((a, b) => writtenAt(b) - writtenAt(a))[0]);
+    },
     write(key: string, entry: Record<string, unknown>): void {
       const entries = Object.entries({ ...load(), [key]: { ...entry, t: now() } });
-      const newest = entries.sort((a, b) => writtenAt(a) - writtenAt(b)).slice(-CAPACITY);
+      const newest = entries.sort(([, a], [, b]) => writtenAt(a) - writtenAt(b)).slice(-CAPACITY);
       try {
         storage.setJSON(storageKey, Object.fromEntries(newest));
       } catch {

@@ -40,7 +40,7 @@ interface Offer {
   failures?: number;
   /** The add-on numbers its files anew for each search. */
   isRenumbered?: boolean;
-  /** Each download of a file has other adverts. */
+  /** Downloads of a file have different adverts. */
   hasAdverts?: boolean;
   /** The number of file requests that the first add-on refuses. */
   refusals?: number;
@@ -102,7 +102,8 @@ function createApp({ slow, gone, failures = 0, refusals = 0, ...offer }: Offer =
       if (languageCode === gone) return 'unusable';
       if (failures-- > 0) return null;
       if (sourceAddonId === 'a' && refusals-- > 0) return 'refused';
-      return { cues: [...FILES[languageCode as 'eng']], textKey: hasAdverts ? `advert ${loads.length}` : languageCode };
+      const advert = hasAdverts ? loads.length % 3 : '';
+      return { cues: [...FILES[languageCode as 'eng']], textKey: languageCode + advert };
     },
     syncMemory: new Map(),
     timingMemory: createSubtitleTimingMemory(createStoredEntries(storage, 'timing', clock.now)),
@@ -342,6 +343,10 @@ test.each([false, true])('an offset is kept for its own subtitle (adverts: %s)',
   const again = open({ stream: { url: 'https://host/a.mkv?token=new' } });
   await again.pick(ENGLISH);
   expect(again.state().subtitleOffset).toBe(2.5);
+  again.shift(4);
+  const third = open();
+  await third.pick(ENGLISH);
+  expect(third.state().subtitleOffset).toBe(4);
   const otherFile = open({ stream: { url: 'https://host/b.mkv' } });
   await otherFile.pick(ENGLISH);
   expect(otherFile.state().subtitleOffset).toBe(0);

@@ -41,8 +41,7 @@ export function createActiveFile({ clock, load, timingMemory, reportTiming }: Tr
     const videoKey = subtitleTimingFileKey(streamUrl);
     const report = { ...owner.searchInfo(entry), wasSynced: false, correctedMs: 0 };
     const correctionKeys = [file.textKey, sha256Hex(entry.downloadUrl)];
-    const corrections = correctionKeys.map((key) => timingMemory.correction(videoKey, key));
-    const correction = corrections.find(({ byHand }) => byHand !== undefined) ?? corrections[0]!;
+    const correction = timingMemory.correction(videoKey, ...correctionKeys);
     active = { file, videoKey, report, correction, correctionKeys };
     onAbort(signal, () => {
       active = null;

@@ -30,14 +30,15 @@ export interface SubtitleCorrection {
   byHand: boolean | undefined;
 }
 
-/** The user's timing corrections on this device, by video file and subtitle text. */
+/** The user's timing corrections on this device, by video file and by the subtitle's text or URL. */
 export const createSubtitleTimingMemory = (entries: StoredEntries) => ({
-  correction(fileKey: string, textKey: string): SubtitleCorrection {
-    const { man, hand } = entries.read(`${fileKey}|${textKey}`);
+  /** The latest correction under one of `subtitleKeys`. */
+  correction(fileKey: string, ...subtitleKeys: string[]): SubtitleCorrection {
+    const { man, hand } = entries.read(...subtitleKeys.map((key) => `${fileKey}|${key}`));
     return { ms: typeof man === 'number' ? man : 0, byHand: typeof hand === 'boolean' ? hand : undefined };
   },
-  putCorrection(fileKey: string, textKey: string, { ms, byHand }: SubtitleCorrection): void {
-    entries.write(`${fileKey}|${textKey}`, { man: ms, hand: byHand });
+  putCorrection(fileKey: string, subtitleKey: string, { ms, byHand }: SubtitleCorrection): void {
+    entries.write(`${fileKey}|${subtitleKey}`, { man: ms, hand: byHand });
   },
 });
 
