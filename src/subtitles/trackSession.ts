@@ -8,7 +8,7 @@ import { playerAudioTrack } from './choice/playerTracks';
 import {
   currentOffset,
   findSaved,
-  missingFile,
+  missingFileLanguage,
   namesFile,
   type SubtitleSelection,
   subtitleStartState,
@@ -90,7 +90,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       findSavedTrack(embedded.tracks(), saved.replace(/^embedded:/, ''), () => recall(saved), isFullText),
     file: (files: readonly OnlineSubtitle[], language: string) =>
       findSubtitleInLanguage(files, language, () => recall(`addon:${language}`)),
-    fileLanguage: (saved: string) => services.chosenTracks.readFileLanguage(titleId(), saved),
+    fileLanguage: (id: string) => services.chosenTracks.readFileLanguage(titleId(), `addon:${id}`),
   };
   /** The offset that was saved with the choice. */
   const savedOffset = () => (choice.toRestore === input.initialSubtitleId && input.initialSubtitleOffset) || 0;
@@ -140,8 +140,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     embedded.follow(input);
     const online = search.results(choice.selection.kind !== 'none');
     choice = withOnlineList(choice, online.entries);
-    const missing = missingFile(choice, savedLookup, online);
-    const language = missing && savedLookup.fileLanguage(missing);
+    const language = missingFileLanguage(choice, savedLookup, online);
     if (language) choice = { ...choice, toRestore: `addon:${language}` };
     const found = findSaved(choice, savedLookup, online);
     const partial = found && hadMoreDialogue(found) ? found : undefined;

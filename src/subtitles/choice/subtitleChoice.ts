@@ -69,16 +69,18 @@ export interface OnlineSearchResults {
 interface SavedLookup {
   track(saved: string): PlayerSubtitleTrack | undefined;
   file(files: readonly OnlineSubtitle[], language: string): OnlineSubtitle | undefined;
-  /** The language of a saved file, if this device knows it. */
-  fileLanguage(saved: string): string | undefined;
+  /** The language of a file that was saved, if this device knows it. */
+  fileLanguage(id: string): string | undefined;
 }
 
+/** Older versions saved an online subtitle without "addon:". */
+const fileIdOf = (saved: string) => saved.replace(/^addon:/, '');
+
 /** Some add-ons number their files anew for each search, so the language has to be the same too. */
-const findFile = (saved: string, entries: readonly OnlineSubtitle[], { fileLanguage }: SavedLookup) =>
-  entries.find(
-    ({ id, languageCode }) =>
-      (id === saved || `addon:${id}` === saved) && (fileLanguage(saved) ?? languageCode) === languageCode,
-  );
+function findFile(savedId: string, entries: readonly OnlineSubtitle[], { fileLanguage }: SavedLookup) {
+  const language = fileLanguage(savedId);
+  return entries.find(({ id, languageCode }) => id === savedId && languageCode === (language ?? languageCode));
+}
 
 export function findSaved(
   { toRestore: saved }: SubtitleChoice,
@@ -91,10 +93,9 @@ export function findSaved(
     if (track) return { kind: 'embedded', track };
     if (/^\d+$/.test(saved)) return undefined;
   }
-  // `saved` contains a file's id, or only a language, for example from another episode. Older versions left out
-  // "addon:".
-  const key = saved.replace(/^addon:/, '');
-  const entry = findFile(saved, entries, lookup) ?? lookup.file(choosable, key);
+  // `saved` contains a file's id, or only a language, for example from another episode.
+  const key = fileIdOf(saved);
+  const entry = findFile(key, entries, lookup) ?? lookup.file(choosable, key);
   return entry && { kind: 'online', entry };
 }
 
@@ -131,15 +132,16 @@ function maySavedStillCome(saved: string, { entries, isSettled, isFinished }: On
   return !isSettled || (namesFile(saved) && !hasAnswered);
 }
 
-/** The saved choice if it contains a file that isn't offered. Add-ons may list other files for another release. */
-export function missingFile(
+/** The language of a saved file that isn't offered. Add-ons may list other files for another release. */
+export function missingFileLanguage(
   { toRestore }: SubtitleChoice,
   lookup: SavedLookup,
   online: OnlineSearchResults,
-): string | null {
-  if (!toRestore || !namesFile(toRestore) || online.entries.length === 0) return null;
-  const isOffered = findFile(toRestore, online.entries, lookup) !== undefined;
-  return isOffered || maySavedStillCome(toRestore, online) ? null : toRestore;
+): string | undefined {
+  if (!toRestore || !namesFile(toRestore) || online.entries.length === 0) return undefined;
+  const id = fileIdOf(toRestore);
+  const isOffered = findFile(id, online.entries, lookup) !== undefined;
+  return isOffered || maySavedStillCome(toRestore, online) ? undefined : lookup.fileLanguage(id);
 }
 
 export const autoSubtitleMayChoose = ({ origin, toRestore }: SubtitleChoice, online: OnlineSearchResults): boolean =>
