@@ -10,7 +10,7 @@ import type { TrackServices } from './session/trackServices';
 import { createStoredEntries } from './storedEntries';
 import { createSubtitleTimingMemory } from './timing/subtitleTimingMemory';
 import { createTrackSession } from './trackSession';
-import type { OnlineSubtitle, TrackInput, TrackState } from './trackTypes';
+import type { OnlineSubtitle, SavedTrackChoices, TrackInput, TrackState } from './trackTypes';
 
 const video = dialogue(120);
 const FILES = {
@@ -22,6 +22,7 @@ const FILES = {
   por: [],
   pob: [],
 };
+const NOTICE = [{ start: 0, end: 14_399, text: 'Limit reached', region: 'bottom' as const }];
 const [ENGLISH, FRENCH, LATE, FAST, BRAZILIAN] = [0, 1, 2, 3, 5];
 const SEARCH_MS = 500;
 const SLOW_MS = 14_000;
@@ -42,18 +43,21 @@ interface Offer {
   isRenumbered?: boolean;
   /** Downloads of a file have different adverts. */
   hasAdverts?: boolean;
-  /** The number of file requests that the first add-on refuses. */
-  refusals?: number;
+  /** The number of file requests that an add-on refuses. */
+  refusals?: Record<string, number>;
+  /** The first add-on only sends a notice. */
+  hasNotice?: boolean;
 }
 
 /** A run of the app, in which the player can be opened several times. */
-function createApp({ slow, gone, failures = 0, refusals = 0, ...offer }: Offer = {}) {
-  const { isDouble, isOffline, isRenumbered, hasAdverts } = offer;
+function createApp({ slow, gone, failures = 0, refusals = {}, ...offer }: Offer = {}) {
+  const { isDouble, isOffline, isRenumbered, hasAdverts, hasNotice } = offer;
   const { clock, pass } = createSimulatedTime(0);
   const crumbs: string[] = [];
   const reports: string[] = [];
   const searches: unknown[] = [];
   const loads: string[] = [];
+  const refusalsLeft = { ...refusals };
   /** URLs that were requested besides the player's own requests. */
   const probed: string[] = [];
   const stored = new Map<string, unknown>();
@@ -92,7 +96,7 @@ function createApp({ slow, gone, failures = 0, refusals = 0, ...offer }: Offer =
         onFound?.(found.filter(({ languageCode }) => languageCode !== slow));
         await wait(clock, SLOW_MS);
         // The slow add-on is the first in the list, and has a German subtitle too.
-        return [{ ...found[LATE]!, id: 'slow:ger' }, ...found];
+        return [{ ...found[LATE]!, id: 'slow:ger', sourceAddonId: 'slow' }, ...found];
       }
       return found;
     },
@@ -101,7 +105,10 @@ function createApp({ slow, gone, failures = 0, refusals = 0, ...offer }: Offer =
       await wait(clock, LOAD_MS);
       if (languageCode === gone) return 'unusable';
       if (failures-- > 0) return null;
-      if (sourceAddonId === 'a' && refusals-- > 0) return 'refused';
+      const left = refusalsLeft[sourceAddonId] ?? 0;
+      refusalsLeft[sourceAddonId] = left - 1;
+      if (left > 0) return 'refused';
+      if (hasNotice && sourceAddonId === 'a') return { cues: NOTICE, textKey: 'notice' };
       const advert = hasAdverts ? loads.length % 3 : '';
       return { cues: [...FILES[languageCode as 'eng']], textKey: languageCode + advert };
     },
@@ -249,24 +256,45 @@ test.each([
   expect(inUse()).toBe(gone);
 });
 
-test.each([
-  ['another add-on', true, null, 'b:eng', 1],
-  ['another add-on, for a saved file', true, 'addon:a:fre', 'b:fre', 1],
-  ['the same add-on later, if no other has one', false, null, 'a:eng', 2],
-  ['the same add-on later, for a saved file', false, 'addon:a:fre', 'a:fre', 2],
-])('after a refusal, a subtitle comes from %s', async (_case, isDouble, initialSubtitleId, id, refusals) => {
-  const { open, pass, loads } = createApp({ isDouble, refusals });
-  const player = open({ initialSubtitleId });
+const SAVED = { subtitleId: 'addon:a:fre', subtitleOffset: 2 };
+
+test.each<[string, Offer, SavedTrackChoices, string, number | undefined]>([
+  ['another add-on', { isDouble: true, refusals: { a: 1 } }, {}, 'b:eng', undefined],
+  ['another add-on, for a saved file', { isDouble: true, refusals: { a: 1 } }, SAVED, 'b:fre', 2],
+  ['the same add-on later, if no other has one', { refusals: { a: 2 } }, SAVED, 'a:fre', 1],
+  ['the same add-on later, if all refuse', { isDouble: true, refusals: { a: 2, b: 1 } }, SAVED, 'a:fre', 1],
+])('after a refusal, a subtitle comes from %s', async (_case, offer, saved, id, savedOffset) => {
+  const { open, pass } = createApp(offer);
+  const player = open({ initialSubtitleId: saved.subtitleId, initialSubtitleOffset: saved.subtitleOffset });
   await pass(SEARCH_MS + 20_000);
-  player.at(11);
+  player.at(12);
   const { onlineSubtitles, activeOnlineSubIdx } = player.state();
   expect(onlineSubtitles[activeOnlineSubIdx ?? -1]?.id).toBe(id);
-  expect([player.text(), loads.length]).toEqual([id.endsWith('fre') ? 'Bonjour' : 'Hello', refusals + 1]);
-  expect(player.savedChoices().subtitleId ?? null).toBe(initialSubtitleId && `addon:${id}`);
+  expect(player.text()).toBe(id.endsWith('fre') ? 'Bonjour' : 'Hello');
+  expect(player.savedChoices()).toEqual(saved);
+  player.shift(1);
+  expect(player.savedChoices().subtitleOffset, 'after a correction').toBe(savedOffset);
+});
+
+test.each<[string, Offer, string, number]>([
+  ['no other add-on has one', {}, 'a:ger', 1],
+  ['another add-on refuses too', { isDouble: true, refusals: { b: 1 } }, 'a:ger', 3],
+  ['a slower add-on has one', { slow: 'eng' }, 'slow:ger', 2],
+])('a notice in place of a file is shown until another is found: %s', async (_case, offer, id, count) => {
+  for (const initialSubtitleId of [null, 'addon:a:ger']) {
+    const { open, pass, loads } = createApp({ ...offer, hasNotice: true });
+    const player = open({ initialSubtitleId, settings: { ...DEFAULT_SETTINGS, subtitleLanguage: 'ger' } });
+    player.at(1);
+    await pass(SEARCH_MS + 3000 + 3 * LOAD_MS);
+    expect(player.text()).toBe('Limit reached');
+    await pass(SLOW_MS + 60_000);
+    const { onlineSubtitles, activeOnlineSubIdx } = player.state();
+    expect([onlineSubtitles[activeOnlineSubIdx ?? -1]?.id, loads.length]).toEqual([id, count]);
+  }
 });
 
 test('a refused file that the user chose stays selected, and is requested again', async () => {
-  const { open, pass } = createApp({ isDouble: true, refusals: 1 });
+  const { open, pass } = createApp({ isDouble: true, refusals: { a: 1 } });
   const player = open();
   await player.pick(FRENCH);
   await pass(5000 + LOAD_MS);

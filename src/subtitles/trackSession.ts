@@ -13,9 +13,11 @@ import {
   type SubtitleSelection,
   subtitleStartState,
   subtitleValueToSave,
+  wantedChoice,
   withOffset,
   withOnlineList,
   withoutRestored,
+  withRefused,
   withRestored,
   withViewerSelection,
 } from './choice/subtitleChoice';
@@ -61,7 +63,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   const search = createOnlineSearch(services, update);
   const embedded = createEmbeddedTracks(services, update);
   const automaticChoice = createAutomaticChoice(services, update);
-  const file = createActiveFile(services, { searchInfo: search.searchInfo, onLoaded, onUnusable, onRefused });
+  const file = createActiveFile(services, { searchInfo: search.searchInfo, onLoaded, onFailed });
   const sync = createAutomaticSync(services, update);
   const cueText = createCueText(clock, update);
   const embeddedText = createEmbeddedText(clock, update);
@@ -108,8 +110,9 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
 
   /** Remembers the titles of the chosen tracks too, since the saved choices only contain a language. */
   function rememberTracks(): void {
-    const subtitleId = subtitleValueToSave(choice);
-    const { selection } = choice;
+    const wanted = wantedChoice(choice);
+    const subtitleId = subtitleValueToSave(wanted);
+    const { selection } = wanted;
     const voice = audioTracks.find(({ id }) => audio.byViewer && id === audio.id);
     const remember = (saved: string, title: string, isFull: boolean) =>
       titleId() && services.chosenTracks.write(titleId(), saved, { title, isFull });
@@ -122,13 +125,14 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   }
 
   function savedChoices(): SavedTrackChoices {
-    const { toRestore } = choice;
-    const subtitleId = subtitleValueToSave(choice);
+    const wanted = wantedChoice(choice);
+    const { toRestore } = wanted;
+    const subtitleId = subtitleValueToSave(wanted);
     return {
       // Keeps a saved subtitle that isn't available now, for example offline, so that the next playback can restore it.
       // Its own offset is kept too, not that of its replacement.
       ...(toRestore && { subtitleId: toRestore, subtitleOffset: savedOffset() }),
-      ...(subtitleId && { subtitleId, subtitleOffset: currentOffset(choice) }),
+      ...(subtitleId && { subtitleId, subtitleOffset: currentOffset(wanted) }),
       ...(audio.saved && { audioTrackId: audio.saved }),
     };
   }
@@ -169,24 +173,20 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     if (Object.keys(changed).length > 0) store.setState(changed);
   }
 
-  /** A subtitle that the user has just chosen stays selected, even though it shows nothing. */
-  function onUnusable(entry: OnlineSubtitle): void {
+  /** A subtitle that the user has just chosen stays selected, even if it shows nothing. */
+  function onFailed(entry: OnlineSubtitle, isRefused: boolean): void {
     if (choice.origin === 'user') return;
-    search.drop((other) => other === entry);
-    if (choice.origin === 'restored') choice = withoutRestored(entry);
-    update();
-  }
-
-  /** A daily limit applies to all files of an add-on, so those of others are tried. If none fits, `entry` is kept. */
-  function onRefused(entry: OnlineSubtitle): void {
-    if (choice.origin === 'user') return;
-    search.drop(({ sourceAddonId }) => sourceAddonId === entry.sourceAddonId);
-    const other = savedLookup.file(search.results(true).choosable, entry.languageCode);
-    if (choice.origin === 'restored' && other) choice = withoutRestored(entry);
+    // A daily limit applies to all files of an add-on.
+    search.drop((other) => other === entry || (isRefused && other.sourceAddonId === entry.sourceAddonId));
+    if (isRefused || choice.refused) choice = withRefused(choice, entry);
+    else if (choice.origin === 'restored') choice = withoutRestored(entry);
     update();
   }
 
   function onLoaded(rememberedOffset: number): void {
+    const { refused, selection, offset } = choice;
+    // A file that was refused at first needs no replacement any more.
+    if (refused?.selection === selection) choice = { ...refused, offset };
     const saved = subtitleValueToSave(choice);
     // If the add-on lists other files next time, the language tells which of them to take.
     if (saved && titleId() && choice.selection.kind === 'online')

@@ -14,7 +14,12 @@ export interface SubtitleChoice {
   /** A saved choice whose subtitle hasn't been found yet. null once it is restored or the user chooses a subtitle. */
   toRestore: string | null;
   offset: SubtitleOffsetState;
+  /** The choice that this one replaces, since its file was refused. */
+  refused?: SubtitleChoice | undefined;
 }
+
+/** What the user or the automatic choice wanted. It stays saved, and is in use again if its replacement fails too. */
+export const wantedChoice = (choice: SubtitleChoice): SubtitleChoice => choice.refused ?? choice;
 
 /** `embeddedOffset` was remembered for this video's embedded tracks. It applies if no choice was saved. */
 export function subtitleStartState(input: TrackInput, embeddedOffset: number): SubtitleChoice {
@@ -50,6 +55,7 @@ export const withViewerSelection = (choice: SubtitleChoice, selection: SubtitleS
   selection,
   origin: 'user',
   toRestore: null,
+  refused: undefined,
 });
 
 /** The online subtitles found so far. */
@@ -108,7 +114,9 @@ export function withRestored(
   const { toRestore, offset } = choice;
   // Uses the saved offset if the current one belongs to another subtitle.
   const own = toRestore && offset.owner === savedSubtitleOffsetKey(toRestore) ? offset.value : savedOffset;
-  return withOffset({ ...choice, selection, origin: 'restored', toRestore: null }, own);
+  // A restored file is only replaced after a refusal.
+  const refused = choice.origin === 'restored' ? choice.refused : undefined;
+  return withOffset({ ...choice, selection, origin: 'restored', toRestore: null, refused }, own);
 }
 
 /** If a saved file is unusable, another one in its language is restored, without the saved offset. */
@@ -118,6 +126,13 @@ export const withoutRestored = ({ languageCode }: OnlineSubtitle): SubtitleChoic
   toRestore: `addon:${languageCode}`,
   offset: { value: 0, owner: null },
 });
+
+/** A refused file stays selected until another one is found. That has to be in the same language if it was saved. */
+export function withRefused(choice: SubtitleChoice, { languageCode }: OnlineSubtitle): SubtitleChoice {
+  const refused = wantedChoice(choice);
+  const toRestore = refused.origin === 'restored' ? `addon:${languageCode}` : refused.toRestore;
+  return { ...refused, toRestore, refused };
+}
 
 /** The language in a saved choice such as "embedded:ger". */
 export const savedLanguage = ({ toRestore }: SubtitleChoice): string => (toRestore ?? '').replace(/^\w+:/, '');
@@ -160,8 +175,9 @@ export function subtitleValueToSave(choice: SubtitleChoice): string | null {
 
 /** After a new search for the same stream, a subtitle that the user chose is restored once it is found again. */
 export function withOnlineList(choice: SubtitleChoice, online: readonly OnlineSubtitle[]): SubtitleChoice {
-  const { selection, origin } = choice;
+  const { selection } = choice;
   if (selection.kind !== 'online' || online.includes(selection.entry)) return choice;
-  const toRestore = origin === 'auto' ? choice.toRestore : subtitleOffsetKey(selection);
-  return { ...choice, selection: { kind: 'none' }, origin: 'none', toRestore };
+  const wanted = wantedChoice(choice);
+  const toRestore = wanted.origin === 'auto' ? wanted.toRestore : subtitleOffsetKey(wanted.selection);
+  return { ...wanted, selection: { kind: 'none' }, origin: 'none', toRestore };
 }

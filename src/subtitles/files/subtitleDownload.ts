@@ -45,9 +45,6 @@ export function* readSubtitleFile(bytes: Uint8Array, language: string): Work<Sub
  */
 export type LoadedSubtitle = SubtitleFile | 'unusable' | 'refused' | null;
 
-/** Some hosts refuse a file by sending a subtitle that gives the reason and stays for hours. */
-const isNotice = (cues: readonly SubtitleCue[]) => cues.every(({ start, end }) => end - start >= 3600);
-
 async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, clock }: HttpServices) {
   const { downloadUrl: url, requestHeaders: headers } = entry;
   const response = await openHttp({ url, headers, signal, timeoutMs: RESPONSE_TIMEOUT_MS });
@@ -75,7 +72,7 @@ export async function loadSubtitleFile(
   if (!(bytes instanceof Uint8Array)) return bytes;
   const slicing = { clock: source.clock, isCancelled: () => signal.aborted };
   const { result } = await runInSlices(readSubtitleFile(bytes, entry.languageCode), slicing);
-  if (result?.cues.length) return isNotice(result.cues) ? 'refused' : result;
+  if (result?.cues.length) return result;
   // Without cues, the file is unusable for good, unless a captive portal has sent its login page instead.
   const isPage = isWebPage({ headers: {}, text: () => new TextDecoder().decode(bytes.subarray(0, 512)) });
   return isPage && (await source.isNetworkClosed()) ? null : 'unusable';

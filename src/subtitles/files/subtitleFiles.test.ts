@@ -99,15 +99,12 @@ test('a long file is decoded in pieces without splitting characters', () => {
 
 const entry = { downloadUrl: 'https://host/a.srt', languageCode: 'eng' } as OnlineSubtitle;
 
-const NOTICE = strToU8('1\n00:00:00,000 --> 03:59:59,000\nYou have reached your limit');
-
 function* endless() {
   for (;;) yield new Uint8Array(65_536);
 }
 
 test.each([
   ['a refusal', fakeOpenResponse(429, [text]), 0, 'refused'],
-  ['a subtitle that only tells of a daily limit', fakeOpenResponse(200, [NOTICE]), NOTICE.length, 'refused'],
   ['a file of a host that is down', fakeOpenResponse(503, [text]), 0, null],
   ['a file that is gone', fakeOpenResponse(404, [text]), 0, 'unusable'],
   ['a page instead of the file', fakeOpenResponse(200, [strToU8('<html>')]), 6, 'unusable'],

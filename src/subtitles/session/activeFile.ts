@@ -1,4 +1,5 @@
 import { sha256Hex } from '#/core/values/sha256';
+import type { SubtitleCue } from '../cues/subtitleCues';
 import type { SubtitleFile } from '../files/subtitleDownload';
 import { retryWithBackoff } from '../retryWithBackoff';
 import { type SubtitleCorrection, subtitleTimingFileKey } from '../timing/subtitleTimingMemory';
@@ -9,12 +10,14 @@ import type { TrackServices } from './trackServices';
 
 interface Owner {
   searchInfo(entry: OnlineSubtitle): Pick<SubtitleTimingReport, 'hash' | 'files' | 'rank'>;
-  onUnusable(entry: OnlineSubtitle): void;
-  /** The file is requested again later, unless another subtitle is selected. */
-  onRefused(entry: OnlineSubtitle): void;
+  /** A refused file is requested again later or shows a notice, unless another subtitle is selected. */
+  onFailed(entry: OnlineSubtitle, isRefused: boolean): void;
   /** `rememberedOffset` is the user's last correction of this subtitle for this video, in seconds. */
   onLoaded(rememberedOffset: number): void;
 }
+
+/** Some hosts refuse a file by sending a subtitle that gives the reason and stays for hours. */
+const isNotice = (cues: readonly SubtitleCue[]) => cues.every(({ start, end }) => end - start >= 3600);
 
 /** Loads the selected online subtitle. Remembers and reports corrections of its timing. */
 export function createActiveFile({ clock, load, timingMemory, reportTiming }: TrackServices, owner: Owner) {
@@ -32,12 +35,12 @@ export function createActiveFile({ clock, load, timingMemory, reportTiming }: Tr
     async function ask() {
       const loaded = await load(entry, signal);
       if (loaded !== 'refused') return loaded;
-      if (!signal.aborted) owner.onRefused(entry);
+      if (!signal.aborted) owner.onFailed(entry, true);
       return null;
     }
     const file = (await ask()) ?? (await retryWithBackoff(ask, clock, signal));
     if (!file || signal.aborted) return;
-    if (file === 'unusable') return owner.onUnusable(entry);
+    if (file === 'unusable') return owner.onFailed(entry, false);
     const videoKey = subtitleTimingFileKey(streamUrl);
     const report = { ...owner.searchInfo(entry), wasSynced: false, correctedMs: 0 };
     const correctionKeys = [file.textKey, sha256Hex(entry.downloadUrl)];
@@ -48,6 +51,7 @@ export function createActiveFile({ clock, load, timingMemory, reportTiming }: Tr
       reportTiming(timingContextLine(report));
     });
     owner.onLoaded(correction.ms / 1000);
+    if (isNotice(file.cues)) owner.onFailed(entry, true);
   }
 
   return {
