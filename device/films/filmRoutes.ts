@@ -150,7 +150,7 @@ export function createFilmRoutes({ home, downloads, ownAddress }: FilmsOptions):
     const signal = AbortSignal.any([context.req.raw.signal, film.ended]);
     const lines =
       contents.container === 'hls'
-        ? Readable.from(readPlaylistText(film, track.stream, from, contents.firstTime, signal), { objectMode: false })
+        ? Readable.from(readPlaylistText(film, track.stream, from, signal, contents.firstTime), { objectMode: false })
         : startTextStream(film, film.ffmpeg, from, track, contents);
     return sendStream(context, lines, UNKEPT);
   });

@@ -18,11 +18,12 @@ test.each([
   expect(eventsOf(`WEBVTT\n${map}\n\nNOTE no cue\n\n${cue}\n`, 10)).toBe(`Dialogue: 0,${event}\n`);
 });
 
-test("subtitles come with the film's headers and cookies, from where the viewer is, and past a segment that is missing", async () => {
+test("subtitles come with the film's headers and cookies, from where the viewer is, and past an expired link and a missing segment", async () => {
+  const master = (address: string) =>
+    `#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,URI="a"\n#EXT-X-MEDIA:TYPE=SUBTITLES,NAME="Signs, songs",FORCED=YES,URI="${address}"`;
   const cue = (words: string) => `WEBVTT\n\n00:00.000 --> 00:01.000\n${words}\n`;
   const files: Record<string, string> = {
-    '/film.m3u8':
-      '#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,URI="a"\n#EXT-X-MEDIA:TYPE=SUBTITLES,NAME="Signs, songs",FORCED=YES,URI="de/all"',
+    '/film.m3u8': master('de/all'),
     '/de/all': `#EXTM3U\n${['one', 'two', 'gone', 'four'].map((name) => `#EXTINF:6,\n${name}\n`).join('')}`,
     '/de/one': cue('One'),
     '/de/two': cue('Two'),
@@ -34,9 +35,20 @@ test("subtitles come with the film's headers and cookies, from where the viewer 
     response.writeHead(files[url] && headers['x-key'] === 'open' ? 200 : 404).end(files[url]);
   });
   const film = new Film({ url: `${host}/film.m3u8`, headers: { 'x-key': 'open' } }, '');
-  const tracks = await listPlaylistTexts(film);
+  film.playlists.master = { url: film.source.href, text: master('expired') };
+  const tracks = listPlaylistTexts(film);
   expect(tracks).toMatchObject([{ title: 'Signs, songs', isForced: true, isDefault: false }]);
   let events = '';
-  for await (const more of readPlaylistText(film, tracks[0]!.stream, 7)) events += more;
+  for await (const more of readPlaylistText(film, tracks[0]!.stream, 7, film.ended)) events += more;
   expect(events.match(/\w+$/gm)).toEqual(['Two', 'Four', 'One']);
+});
+
+test("a reading that is aborted doesn't wait for a host that limits requests", async () => {
+  const ends = new AbortController();
+  const host = await startHost((_request, response) => {
+    response.writeHead(429).end();
+    setTimeout(() => ends.abort(), 50);
+  });
+  const film = new Film({ url: `${host}/film.m3u8`, headers: {} }, '');
+  await expect(readPlaylistText(film, 10_000, 0, ends.signal).next()).resolves.toMatchObject({ done: true });
 });

@@ -17,12 +17,14 @@ const MAX_RENDITIONS = 200;
 const FIRST_SEGMENTS = 6;
 const INTERVAL_MS = 500;
 
+type LoadedText = { url: string; text: string };
+
 /** Returns null on failure, since the film plays without subtitles too. */
-async function read(film: Film, address: string, base: string): Promise<{ url: string; text: string } | null> {
+async function read(film: Film, address: string, base: string, signal: AbortSignal): Promise<LoadedText | null> {
   try {
     const url = new URL(address, base).href;
-    const request = { url, headers: film.headersFor(url), cookies: film.cookies, timeoutMs: TIMEOUT_MS };
-    const response = await withinLimit(film, () => fetchExternal({ ...request, signal: film.ended }), film.ended);
+    const request = { url, headers: film.headersFor(url), cookies: film.cookies, timeoutMs: TIMEOUT_MS, signal };
+    const response = await withinLimit(film, () => fetchExternal(request), signal);
     const idleTimeout = createIdleTimeout(response.body);
     idleTimeout.start();
     const text = await readText(response.body, MAX_BYTES, idleTimeout.start).finally(idleTimeout.end);
@@ -34,19 +36,17 @@ async function read(film: Film, address: string, base: string): Promise<{ url: s
 
 const linesOf = (text: string) => text.split(/\r?\n/).map((line) => line.trim());
 
-async function renditionsOf(film: Film): Promise<{ base: string; renditions: Record<string, string>[] }> {
-  const { url = '', text = '' } = film.playlists.master ?? (await read(film, film.source.href, film.source.href)) ?? {};
-  const renditions = linesOf(text)
+/** The attributes of a master playlist's subtitle tracks. */
+function renditionsOf(master: LoadedText | null | undefined): Record<string, string>[] {
+  return linesOf(master?.text ?? '')
     .filter((line) => line.startsWith('#EXT-X-MEDIA:'))
     .slice(0, MAX_RENDITIONS)
     .map((line) => readAttributes(line.slice('#EXT-X-MEDIA:'.length)))
     .filter(({ TYPE, URI }) => TYPE === 'SUBTITLES' && URI);
-  return { base: url, renditions };
 }
 
-export async function listPlaylistTexts(film: Film): Promise<FilmText[]> {
-  const { renditions } = await renditionsOf(film);
-  return renditions.map(({ LANGUAGE, NAME, DEFAULT, FORCED, CHARACTERISTICS = '' }, index) => ({
+export function listPlaylistTexts({ playlists }: Film): FilmText[] {
+  return renditionsOf(playlists.master).map(({ LANGUAGE, NAME, DEFAULT, FORCED, CHARACTERISTICS = '' }, index) => ({
     stream: FIRST_STREAM + index,
     codec: 'webvtt',
     language: LANGUAGE || undefined,
@@ -63,12 +63,16 @@ export async function* readPlaylistText(
   film: Film,
   stream: number,
   start: number,
+  signal: AbortSignal,
   firstTime = 0,
-  signal = film.ended,
 ): AsyncGenerator<string> {
-  const { base, renditions } = await renditionsOf(film);
-  const address = renditions[stream - FIRST_STREAM]?.URI;
-  const playlist = address && (await read(film, address, base));
+  const readTrack = (master: LoadedText | null | undefined) => {
+    const address = renditionsOf(master)[stream - FIRST_STREAM]?.URI;
+    return master && address ? read(film, address, master.url, signal) : null;
+  };
+  const { href } = film.source;
+  // The links of the loaded master playlist may have expired.
+  const playlist = (await readTrack(film.playlists.master)) ?? (await readTrack(await read(film, href, href, signal)));
   if (!playlist) return;
   const coming: string[] = [];
   const past: string[] = [];
@@ -79,7 +83,7 @@ export async function* readPlaylistText(
   }
   const segments = coming.concat(past);
   for (let count = FIRST_SEGMENTS; segments.length > 0 && !signal.aborted; count = 1) {
-    const asked = segments.splice(0, count).map((segment) => read(film, segment, playlist.url));
+    const asked = segments.splice(0, count).map((segment) => read(film, segment, playlist.url, signal));
     for (const segment of asked) yield eventsOf((await segment)?.text ?? '', firstTime);
     if (segments.length > 0) await wait(INTERVAL_MS, undefined, { signal }).catch(() => {});
   }

@@ -27,13 +27,14 @@ test('a cue from the very start of the film is still shown after a seek into it'
   await expect.poll(() => shown?.at(5)).toMatchObject({ text: 'Long ago' });
 });
 
-test('the subtitles of an HLS film are read from the position on, until all are known', async () => {
+test('the subtitles of an HLS film are read from the position on, and again after a reading without cues', async () => {
   const starts: number[] = [];
   const film = {
     cueTimes: async () => [],
     async *text(_stream: number, start: number, signal: AbortSignal) {
       starts.push(start);
       if (start < 500) await new Promise((_, reject) => signal.addEventListener('abort', reject));
+      if (start > 600) yield 'Dialogue: 0,0:11:40.00,0:11:41.00,Default,,0,0,0,,Late';
     },
   };
   const controller = { showCues: () => {}, cuesChanged: () => {} };
@@ -47,6 +48,9 @@ test('the subtitles of an HLS film are read from the position on, until all are 
   texts.select(0, 5);
   for (const at of [5, 300, 305, 600]) texts.readSeparately(at);
   await new Promise((resolve) => setTimeout(resolve));
-  texts.readSeparately(700);
-  expect(starts).toEqual([5, 300, 600]);
+  for (const at of [601, 50]) {
+    texts.readSeparately(at);
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  expect(starts).toEqual([5, 300, 600, 601]);
 });

@@ -9,8 +9,8 @@ type LineReader = ReturnType<CueList['reader']>;
 const MAX_CUE_MS = 30_000;
 /** Some files store a cue this long before the video to which it belongs. */
 const HELD_EARLY_S = 3;
-/** About how much of an HLS film's subtitles the companion loads at once. */
-const LOADED_AT_ONCE_S = 10;
+/** Seeking ahead by less doesn't restart the reading of an HLS film's subtitles, even before the first has arrived. */
+const SHORT_SEEK_S = 10;
 
 /** The cues of a film's text tracks. The companion reads them with the feed, or separately. */
 export class FileCues {
@@ -76,15 +76,19 @@ export class FileCues {
     const last = this.separate;
     if (stream === last.stream && from >= last.from && from <= last.to) return;
     last.ends.abort();
-    const reading = { stream, from, to: from + LOADED_AT_ONCE_S, ends: new AbortController() };
+    const reading = { stream, from, to: from + SHORT_SEEK_S, ends: new AbortController() };
     this.separate = reading;
     const read = this.lists.get(stream)?.reader();
+    let hasCues = false;
     try {
       for await (const line of this.film.text(stream, from, AbortSignal.any([this.signal, reading.ends.signal]))) {
         this.take(line, read);
-        reading.to = Math.max(reading.to, parseAssCue(line.trimEnd(), false)?.start ?? 0);
+        const cue = parseAssCue(line.trimEnd(), false);
+        hasCues ||= cue !== null;
+        reading.to = Math.max(reading.to, cue?.start ?? 0);
       }
-      Object.assign(reading, { from: 0, to: Number.POSITIVE_INFINITY });
+      // Without a cue, the host may have failed, so the next seek reads the track again.
+      Object.assign(reading, hasCues ? { from: 0, to: Number.POSITIVE_INFINITY } : { stream: -1 });
     } catch {
       // The film plays on without the remaining cues.
     }
