@@ -177,9 +177,10 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
       return probe(film, ffprobe, { isPlaylist, hasOddNames: true });
     });
     const found = await probed.catch(() => null);
-    if (found?.video.length || !film.playlists.omitsVariants) return probed;
+    const { playlists } = film;
+    if (found?.video.length || !playlists.hasOmittedVariants || playlists.keepsAllVariants) return probed;
     // The host may lack the best variant, so ffprobe gets all of them.
-    film.playlists.omitsVariants = false;
+    playlists.keepsAllVariants = true;
     return probeAs(isPlaylist);
   };
   // A URL that looks like a playlist may return a media file, and vice versa.
@@ -192,7 +193,7 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
     if (film.playlists.isTooLarge) throw new ProbeError('unreadable', 'The playlists are too large');
   });
   const { container, duration } = contents;
-  if (duration) return container === 'hls' ? { ...contents, text: await listPlaylistTexts(film) } : contents;
+  if (duration) return container === 'hls' ? { ...contents, text: listPlaylistTexts(film) } : contents;
   if (film.playlists.kind) return { ...contents, isLive: true };
   if (!film.hasEnd && film.isListedAsFilm) {
     // On a slow connection `comesAhead` is false even for a recording, which `returnsSameStart` still detects.

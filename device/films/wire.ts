@@ -150,10 +150,13 @@ export function isEndless({ container, isLive = false }: FilmContents): boolean 
   return isLive && container !== 'dash' && container !== 'hls';
 }
 
-/** The video stream or variant to play: the largest of up to 1080 lines, else the smallest. */
+/** Encoders add 8 lines to 1080p video, and some playlists count them. */
+const MAX_HEIGHT = 1088;
+
+/** The video stream or variant to play: the largest of up to `MAX_HEIGHT`, else the smallest. */
 export function bestVideo<Video extends { height: number }>(videos: readonly Video[]): Video | undefined {
   const bySize = videos.toSorted((one, other) => other.height - one.height);
-  return bySize.find(({ height }) => height <= 1080) ?? bySize.at(-1);
+  return bySize.find(({ height }) => height <= MAX_HEIGHT) ?? bySize.at(-1);
 }
 
 /** Start times and durations of a text track's cues, in milliseconds. */

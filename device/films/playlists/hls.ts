@@ -60,26 +60,28 @@ function* linesOf(text: string): Generator<string> {
 }
 
 /** A variant's attributes and address. */
-const VARIANT = /^#EXT-X-STREAM-INF:(.*)\n(?:#.*\n){0,9}([^#].*)$/gm;
+const VARIANT = /^#EXT-X-STREAM-INF:(.*)\n(?:#.*\n){0,9}[^#].*$/gm;
 
 /**
- * Omits all variants but the best, and the sound that only they use. ffmpeg would load the beginning of each, and many
- * hosts limit the number of requests.
+ * Keeps only the best variant, once with each audio group. ffmpeg would load the beginning of all variants, and many hosts
+ * limit the number of requests.
  */
-export function withBestVariant(playlist: string): string {
+export function withBestVariants(playlist: string): string {
   const text = [...linesOf(playlist)].join('\n');
-  const variants = [...text.matchAll(VARIANT)].map(([, attributes = '', address]) => {
+  const variants = [...text.matchAll(VARIANT)].map(([, attributes = '']) => {
     const { RESOLUTION = '', AUDIO } = readAttributes(attributes);
-    return { address, sound: AUDIO, height: Number(RESOLUTION.split('x')[1]) || 0 };
+    return { sound: AUDIO, height: Number(RESOLUTION.split('x')[1]) || 0 };
   });
   const best = bestVideo(variants);
   if (!best?.height || variants.length === 1) return playlist;
   const omitted = new Set(variants.map(({ sound }) => sound));
-  // The same video may be listed several times, each time with other sound.
-  for (const { address, sound } of variants) if (address === best.address) omitted.delete(sound);
   let index = 0;
   return text
-    .replace(VARIANT, (variant) => (variants[index++] === best ? variant : ''))
+    .replace(VARIANT, (variant) => {
+      const { height, sound } = variants[index++]!;
+      // ffmpeg only plays audio groups that a variant names.
+      return height === best.height && omitted.delete(sound) ? variant : '';
+    })
     .replace(/^#EXT-X-MEDIA:(.*)$/gm, (line, list) => (omitted.has(readAttributes(list)['GROUP-ID']) ? '' : line));
 }
 

@@ -52,17 +52,18 @@ test('ffmpeg gets no subtitles of an HLS film', () => {
   expect([read(false), read(true)]).toEqual([['TYPE=AUDIO', 'TYPE=SUBTITLES'], ['TYPE=AUDIO']]);
 });
 
-test('ffmpeg gets the best variant of an HLS film, with all of its sounds', () => {
+test('ffmpeg gets the best variant of an HLS film, once with each sound', () => {
   const sounds = ['low', 'stereo', 'surround', 'unused'].map((id) => `#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="${id}"\n`);
   const variants = [
     ['640x360', 'low'],
-    ['1920x1080', 'stereo'],
-    ['1920x1080', 'surround'],
+    ['1920x1088', 'stereo'],
+    ['1920x1088', 'surround'],
+    ['1920x1088', 'stereo'],
     ['3840x2160', 'low'],
-  ].map(([size, sound]) => `#EXT-X-STREAM-INF:RESOLUTION=${size},AUDIO="${sound}"\n${size}.m3u8\n`);
+  ].map(([size, sound], at) => `#EXT-X-STREAM-INF:RESOLUTION=${size},AUDIO="${sound}"\n${at}.m3u8\n`);
   const master = ['#EXTM3U\n', ...sounds, ...variants].join('');
   const text = create().rewrite(master, HOST, { variant: 0, start: 0 }, true)?.text;
-  expect(text?.match(/(?<=GROUP-ID=")\w+|\w+(?=\.m3u8)/g)).toEqual(['stereo', 'surround', 'unused', '1920x1080']);
+  expect(text?.match(/(?<=GROUP-ID=")\w+|\w+(?=\.m3u8)/g)).toEqual(['stereo', 'surround', 'unused', '1', '2']);
 });
 
 test('a DASH manifest keeps its templates', () => {

@@ -1,5 +1,5 @@
 import { rewriteDash } from './dash';
-import { rewriteHls, withBestVariant } from './hls';
+import { rewriteHls, withBestVariants } from './hls';
 
 /**
  * Identifies one of a film's playlists. `withPlaylistMark` appends it to the path. Only responses to such paths are
@@ -53,8 +53,10 @@ export class Playlists {
   manifestAddress: string | undefined;
   /** The last loaded master playlist. Reused when the host refuses the next request, since some send it only once. */
   master: { url: string; text: string } | undefined;
-  /** Whether variants of an HLS film have been omitted for ffmpeg. Setting false prevents that from then on. */
-  omitsVariants: boolean | undefined;
+  /** Whether variants of an HLS film have been omitted for ffmpeg. */
+  hasOmittedVariants = false;
+  /** Whether ffmpeg gets all variants from now on. */
+  keepsAllVariants = false;
   /** Format of the film's main playlist, once that is read. */
   kind: 'hls' | 'dash' | null = null;
 
@@ -106,15 +108,16 @@ export class Playlists {
         this.manifestAddress = address;
         this.prefixPathOf(address, address);
       }
-      const hls = kind === 'hls' && isForProgram && this.omitsVariants !== false ? withBestVariant(text) : text;
-      if (hls !== text) this.omitsVariants = true;
+      const isMaster = mark.variant === 0 && text.includes('#EXT-X-STREAM-INF:');
+      if (isMaster) this.master = { url: address, text };
+      const hls = isMaster && isForProgram && !this.keepsAllVariants ? withBestVariants(text) : text;
+      this.hasOmittedVariants ||= hls !== text;
       const written =
         kind === 'hls'
           ? rewriteHls(hls, { start: mark.start, variables: this.variables, base, pathOf, isForProgram })
           : { text: rewriteDash(text, { base, pathOf, isForProgram }), segmentStarts: [] };
       this.read.set(mark.variant, { ...own, segmentStarts: written.segmentStarts });
       if (mark.variant === 0) this.kind = kind;
-      if (mark.variant === 0 && text.includes('#EXT-X-STREAM-INF:')) this.master = { url: address, text };
       return { text: written.text, type: kind === 'hls' ? 'application/vnd.apple.mpegurl' : 'application/dash+xml' };
     } catch (error) {
       this.isTooLarge ||= error instanceof RangeError;
