@@ -1,6 +1,7 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import { detectStreamType } from '#/addons/streams/streamType';
 import type { DecoderCapabilities } from './decoderCapabilities';
-import { detectStreamType, isPlayableInternally } from './streamKinds';
+import { isPlayableInternally } from './streamKinds';
 
 const PREFERS_MPV = {
   'non-http-source': true,

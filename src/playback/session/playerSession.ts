@@ -1,9 +1,10 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import { detectStreamType, type VideoType } from '#/addons/streams/streamType';
 import type { ProfileSettings, VideoPlayerEngine } from '#/core/settings/profileSettings';
 import { decoderCapabilities } from './decoderCapabilities';
 import { describeAndroidEngineRouting } from './engineRouting';
 import { type HeaderMap, normalizeStreamHeaders, normalizeStreamResponseHeaders } from './streamHeaders';
-import { detectStreamType, isPlayableInternally, type VideoType } from './streamKinds';
+import { isPlayableInternally } from './streamKinds';
 
 export type EngineName = 'exo' | 'mpv';
 

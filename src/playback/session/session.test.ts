@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
+import { detectStreamType } from '#/addons/streams/streamType';
 import { playerEpisodeLine } from '../episodeLine';
 import { playerAudioProps } from '../view/playerAudioSettings';
 import { initAudioDecoderCapabilities } from './decoderCapabilities';
 import { describeAndroidEngineRouting } from './engineRouting';
 import { buildPlayerSession, resolvePlayerSession } from './playerSession';
-import { classifyStreamSource, detectStreamType } from './streamKinds';
+import { classifyStreamSource } from './streamKinds';
 
 const AUTO = { videoPlayerEngine: 'auto' } as const;
 const FILE = 'https://host.test/film.mkv';

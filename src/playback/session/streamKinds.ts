@@ -1,16 +1,7 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import { detectStreamType } from '#/addons/streams/streamType';
 
-export type VideoType = 'hls' | 'dash' | 'progressive';
 type StreamSourceClass = 'local' | 'http' | 'magnet' | 'external' | 'unknown';
-
-const HLS_MARKS = ['.m3u8', '/hls/', 'format=m3u8', 'mime=application/x-mpegurl'];
-const DASH_MARKS = ['.mpd', '/dash/', 'format=mpd', 'mime=application/dash'];
-
-export function detectStreamType(url: string): VideoType {
-  const text = url.toLowerCase();
-  if (HLS_MARKS.some((mark) => text.includes(mark))) return 'hls';
-  return DASH_MARKS.some((mark) => text.includes(mark)) ? 'dash' : 'progressive';
-}
 
 /** The type for the video view: undefined for a plain file. */
 export const getVideoContentType = (url: string, type = detectStreamType(url)): 'hls' | 'dash' | undefined =>

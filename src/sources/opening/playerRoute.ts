@@ -1,9 +1,9 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
+import { detectStreamType } from '#/addons/streams/streamType';
 import { omitNullish } from '#/core/values/records';
 import type { CachedLink } from '#/playback/linkCache';
 import type { PlayerSession } from '#/playback/session/playerSession';
-import { detectStreamType } from '#/playback/session/streamKinds';
 import { streamFileHints } from '#/subtitles/search/subtitleRequest';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import { p2pResumeIdentity } from '../p2p/p2pSources';

@@ -60,7 +60,7 @@ test.each([
 test('neither a response without ranges nor a playlist or a local file is read', async () => {
   const { reads, info } = host(new Uint8Array(131_072), { status: 200 });
   expect([await info().hash(), await info().mkvCues(), await info('file:///a.mkv').size]).toEqual([null, null, null]);
-  expect(await info('https://host/master.m3u8?token=1').size).toBeNull();
+  expect(await info('https://host/hls/master?token=1').size).toBeNull();
   expect(reads).toEqual([{ range: '0-65535', seen: { bytes: 0, isClosed: true } }]);
 });
 

@@ -1,3 +1,4 @@
+import { detectStreamType } from '#/addons/streams/streamType';
 import { setBounded } from '#/core/caching';
 import { hostClass } from '#/core/servers/hostClass';
 import { isSecretUrl } from '#/core/servers/secretBases';
@@ -58,7 +59,7 @@ export function createStreamProbe({ openHttp, clock }: HttpServices): StreamProb
     }
 
     // A playlist has neither a hash nor an index, and some hosts send it only once: the player needs it.
-    const isReadable = /^https?:\/\//i.test(url) && !/\.(m3u8|mpd)\b/i.test(url);
+    const isReadable = /^https?:\/\//i.test(url) && detectStreamType(url) === 'progressive';
     const tryRead = async (first: number, last: number) =>
       isReadable ? rangeRead(first, last).catch(() => null) : null;
     const head = tryRead(0, MKV_HEAD_BYTES - 1);
