@@ -1,4 +1,4 @@
-import type { Locator, Page } from '@playwright/test';
+import type { Locator, Page, Route } from '@playwright/test';
 import { ART_LOAD_TIMEOUT_MS, ART_RETRY_MS } from '../../src/cards/artwork/ArtController';
 import { disableTimeouts } from '../disableTimeouts';
 import { expect, test } from '../kinzo';
@@ -88,6 +88,26 @@ test('an image loads if its host was silent at first', async ({ page, world }) =
   isSilent = false;
   await page.clock.runFor(ART_LOAD_TIMEOUT_MS + ART_RETRY_MS);
   await expect.poll(() => imageUrlsIn(card)).toContain(film.poster);
+});
+
+test('a slow host has time to send one image after the other', async ({ page, world }) => {
+  const films = [1, 2].map((at) => ({ id: `own:${at}`, name: `Film ${at}`, poster: `https://art.test/${at}.svg` }));
+  const metas = films.map((film) => ({ ...film, type: 'movie' }));
+  await planSample(world, { path: '/cinemeta/catalog/movie/top', body: { metas }, times: 100 });
+  const requests: Route[] = [];
+  await page.route('https://art.test/*', (route) => void requests.push(route));
+  await page.clock.install();
+  await enterAsGuest(page);
+  await expect.poll(() => requests.length).toBe(2);
+  for (const { name, poster } of films) {
+    // The second one takes longer than `ART_LOAD_TIMEOUT_MS`.
+    await page.clock.runFor(0.6 * ART_LOAD_TIMEOUT_MS);
+    const body = '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="30"/>';
+    const request = requests.find((route) => route.request().url() === poster)!;
+    await request.fulfill({ body, contentType: 'image/svg+xml' });
+    const card = row(page, 'Popular Movies').getByRole('button', { name });
+    await expect.poll(() => imageUrlsIn(card)).toContain(poster);
+  }
 });
 
 test('in a heading that is too long the source is cut off before the title', async ({ page }) => {

@@ -1,6 +1,6 @@
 import type { Unsubscribe } from '#/platform/subscription';
 
-/** How long one URL may take before the next is tried. The time is extended while any image is receiving data. */
+/** How long one URL may take before the next is tried. The time is extended while images arrive slowly. */
 export const ART_LOAD_TIMEOUT_MS = 12_000;
 /** Delay before the whole list is retried after its last URL failed. */
 export const ART_RETRY_MS = 5000;
@@ -129,7 +129,7 @@ export class ArtController {
     if (this.candidates.length === 0) return;
     this.loadTimer = this.after(this.loadTimeoutMs, () => {
       this.loadTimer = undefined;
-      // Waits longer while any image is receiving data: a second request would only slow down a slow connection.
+      // Waits longer while images arrive slowly: a second request would only slow down a slow connection or host.
       if (this.env.arePicturesLoading()) this.armLoadTimer();
       else this.handleError();
     });

@@ -35,7 +35,8 @@ export function useHeroImages(id: string, type: string, { phase, enrich, enrichP
     if (!logo) setLogo({ uri: peekCardLogo(id) ?? (enrich?.logo || getLogoUrl(phase.meta)) });
   }
 
-  const wanted = picture?.uri ?? art.uri;
+  // Once the page is shown, it requests the picture itself.
+  const wanted = phase.kind === 'shown' ? undefined : (picture?.uri ?? art.uri);
   const visibility = use(ScreenVisibilityContext);
   useEffect(() => (wanted ? prefetchPicture(wanted, visibility) : undefined), [wanted, visibility]);
   return { picture, logo: logo?.uri };

@@ -1,6 +1,5 @@
-import { type RefObject, use, useEffectEvent, useLayoutEffect, useRef } from 'react';
-import { ScreenVisibilityContext } from '../views/navigation/screenVisibility';
-import { loadWhileVisible } from './loadWhileVisible';
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { whenShown } from './RemoteImage';
 
 interface BlurredCopyProps {
   uri: string;
@@ -49,7 +48,6 @@ export function BlurredCopy({
   onLoad,
 }: BlurredCopyProps) {
   const ref = useRef<HTMLImageElement>(null);
-  const visibility = use(ScreenVisibilityContext);
   const isVisible = useRef(false);
   const loaded = useEffectEvent(onLoad);
 
@@ -84,19 +82,22 @@ export function BlurredCopy({
       copy.style.visibility = 'inherit';
       loaded();
     };
-    const endLoading = loadWhileVisible(copy, uri, visibility, { isExtra: true });
+    // Until then, the copy requests nothing: if the host is silent, the browser would join the picture's retry to the
+    // copy's request. Afterwards, the picture is in the browser's memory.
+    const stopWaiting = whenShown(uri, () => {
+      copy.src = uri;
+    });
     return () => {
       copy.onload = null;
-      endLoading();
+      stopWaiting();
     };
-  }, [uri, opacity, fadeInMs, visibility]);
+  }, [uri, opacity, fadeInMs]);
 
   return (
     <img
       ref={ref}
       alt=""
       decoding="async"
-      fetchPriority="low"
       draggable={false}
       style={{
         position: 'absolute',

@@ -2,7 +2,7 @@ import { type ComponentRef, use, useEffectEvent, useLayoutEffect, useRef } from 
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { pictureUrl } from '#/platform/storage/files';
 import { isRightToLeft } from '../device/locales';
-import type { Unsubscribe } from '../subscription';
+import { createListeners, type Unsubscribe } from '../subscription';
 import { elementOf } from '../views/elementOf';
 import { type ScreenVisibility, ScreenVisibilityContext } from '../views/navigation/screenVisibility';
 import { NO_HOVER_EFFECT } from '../views/viewStyles';
@@ -43,6 +43,9 @@ export interface RemoteImageProps {
 
 /** A picture that loads this fast was cached, and appears without a fade. */
 const CACHED_MS = 60;
+
+/** Emits the URL of each picture that a view begins to show. */
+const shown = createListeners<[string]>('Pictures');
 
 /**
  * A picture from the network or the downloads. Its `img` elements are managed outside React: a screen shows dozens of
@@ -86,7 +89,8 @@ export function RemoteImage({
     const picture = createPicture(blurRadius);
     const arrive = (waited: number) => {
       if (picture.dataset.shown) return;
-      picture.dataset.shown = 'yes';
+      picture.dataset.shown = uri;
+      shown.emit(uri);
       loaded(uri, picture);
       picture.style.opacity = '1';
       const removeOlder = () => {
@@ -156,9 +160,26 @@ function createPicture(blurRadius: number): HTMLImageElement {
   return picture;
 }
 
-/** Loads a picture before any view shows it. The returned function cancels that. */
+/**
+ * Loads a picture before any view requests it. The returned function cancels that. Call it when a view does: if the host
+ * is silent, the browser would join the view's retry to this request.
+ */
 export const prefetchPicture = (uri: string, visibility: ScreenVisibility): Unsubscribe =>
-  loadWhileVisible(new Image(), pictureUrl(uri), visibility, { isExtra: true });
+  loadWhileVisible(new Image(), pictureUrl(uri), visibility);
+
+/** Calls `run` as soon as any view shows the picture. */
+export function whenShown(uri: string, run: () => void): Unsubscribe {
+  if (document.querySelector(`img[data-shown="${CSS.escape(uri)}"]`)) {
+    run();
+    return () => {};
+  }
+  const stop = shown.add((other) => {
+    if (other !== uri) return;
+    stop();
+    run();
+  });
+  return stop;
+}
 
 const styles = StyleSheet.create({ stage: { overflow: 'hidden' } });
 

@@ -1,9 +1,7 @@
 import type { Unsubscribe } from '../subscription';
 import type { ScreenVisibility } from '../views/navigation/screenVisibility';
 
-interface LoadOptions {
-  /** For a second request of a URL that a view loads anyway. */
-  isExtra?: boolean;
+interface LoadListeners {
   onRequest?(): void;
   /** Called when the request has to wait until the screen is visible. */
   onWaiting?(): void;
@@ -11,25 +9,19 @@ interface LoadOptions {
 
 /** After this time, the picture's host counts as unresponsive. */
 const TIMEOUT_MS = 60_000;
-/**
- * After this time without data from any host, extra requests end: `ArtController` is about to retry the silent pictures,
- * and the browser would join the retries to running requests.
- */
-const EXTRA_TIMEOUT_MS = 16_000;
+/** If a picture took this long, its host is slow, and the next ones may follow within `NEXT_MS`. */
+const SLOW_MS = 6000;
+const NEXT_MS = 10_000;
 
 /** Requested pictures that have not loaded yet, with the time of the request. */
 const loading = new Map<HTMLImageElement, number>();
-/** For each extra request among them, a function that ends it. */
-const extras = new Set<() => void>();
+/** `NEXT_MS` after the last slow picture. */
+let slowUntil = 0;
 
-/** Whether any picture is partly loaded. If so, pictures without any data may just be waiting for a slow connection. */
+/** Whether pictures without any data may just be waiting for a slow connection or host. */
 export const arePicturesLoading = (): boolean =>
+  performance.now() < slowUntil ||
   [...loading].some(([{ naturalWidth }, askedAt]) => naturalWidth > 0 && performance.now() - askedAt < TIMEOUT_MS);
-
-/** Ends all at once, since other pictures begin to load as soon as the first one ends. */
-function endSilentExtras(): void {
-  if (!arePicturesLoading()) for (const end of extras) end();
-}
 
 /**
  * Loads a picture while its screen is visible, until the returned function is called. The browser would otherwise go on
@@ -39,13 +31,11 @@ export function loadWhileVisible(
   picture: HTMLImageElement,
   address: string,
   visibility: ScreenVisibility,
-  { isExtra, onRequest, onWaiting }: LoadOptions = {},
+  { onRequest, onWaiting }: LoadListeners = {},
 ): Unsubscribe {
   let stopWatching: Unsubscribe = () => {};
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let askedAt = 0;
   const giveUp = () => {
-    clearTimeout(timer);
-    extras.delete(pause);
     if (!picture.complete) picture.removeAttribute('src');
     loading.delete(picture);
   };
@@ -54,28 +44,31 @@ export function loadWhileVisible(
     stopWatching = visibility.onShown(() => !visibility.isHidden() && request());
     onWaiting?.();
   };
-  const pause = () => {
-    giveUp();
-    wait();
-  };
   const request = () => {
     stopWatching();
-    stopWatching = visibility.onHidden(pause);
-    loading.set(picture, performance.now());
+    stopWatching = visibility.onHidden(() => {
+      giveUp();
+      wait();
+    });
+    askedAt = performance.now();
+    loading.set(picture, askedAt);
     picture.src = address;
-    if (isExtra) {
-      extras.add(pause);
-      timer = setTimeout(endSilentExtras, EXTRA_TIMEOUT_MS);
-    }
     onRequest?.();
   };
   const settle = () => {
     stopWatching();
-    giveUp();
+    loading.delete(picture);
   };
-  picture.addEventListener('load', settle);
+  picture.addEventListener('load', () => {
+    const now = performance.now();
+    if (now - askedAt > SLOW_MS) slowUntil = now + NEXT_MS;
+    settle();
+  });
   picture.addEventListener('error', settle);
   if (visibility.isHidden()) wait();
   else request();
-  return settle;
+  return () => {
+    stopWatching();
+    giveUp();
+  };
 }
