@@ -138,35 +138,39 @@ function isValidHeader([name, value]: [string, string]): boolean {
   }
 }
 
-/** A host that allows one connection may take this long to notice that the last one has closed. */
+/** Hosts may count a connection toward their limit for this long after it has closed. */
 const NOTICED_AFTER_MS = 6000;
 /**
  * Connections that load files, by host: how many the host may count toward its limit, how many are open, and the most
- * that were open at once.
+ * that were open at once. A host's entry is deleted when none counts any more.
  */
 const fileConnections = new Map<string, { counted: number; open: number; maxOpen: number }>();
 
-function connectionsTo(host: string) {
+function changeCounted(host: string, change: 1 | -1) {
   const connections = fileConnections.get(host) ?? { counted: 0, open: 0, maxOpen: 0 };
-  fileConnections.set(host, connections);
+  connections.counted += change;
+  if (connections.counted > 0) fileConnections.set(host, connections);
+  else fileConnections.delete(host);
   return connections;
 }
 
 function countUntilClosed(host: string, body: Readable): void {
-  const connections = connectionsTo(host);
-  connections.counted++;
+  const connections = changeCounted(host, 1);
   connections.maxOpen = Math.max(connections.maxOpen, ++connections.open);
   body.once('close', () => {
     connections.open--;
-    setTimeout(() => connections.counted--, NOTICED_AFTER_MS).unref();
+    setTimeout(() => changeCounted(host, -1), NOTICED_AFTER_MS).unref();
   });
 }
 
-/** Whether the host may refuse a new connection because of others. */
-export const mayBeBusy = (address: string): boolean => connectionsTo(new URL(address).host).counted > 0;
-
-/** Whether the host has allowed several connections at once. */
-export const allowsSeveral = (address: string): boolean => connectionsTo(new URL(address).host).maxOpen > 1;
+/**
+ * Whether Kinzo's connections may have reached the host's limit: whether the host may count at least as many as it has
+ * allowed at once.
+ */
+export function mayBeAtLimit(address: string): boolean {
+  const connections = fileConnections.get(new URL(address).host);
+  return connections !== undefined && connections.counted >= connections.maxOpen;
+}
 
 /** Sends a request to any host, with any headers. Resolves for every HTTP status. `ip` is that of the responding host. */
 export async function fetchExternal(request: ExternalRequest): Promise<ExternalResponse & { ip: string }> {
@@ -185,12 +189,10 @@ export async function fetchExternal(request: ExternalRequest): Promise<ExternalR
       const isSent = cookie !== '' && isValidHeader(['cookie', cookie]);
       return send(target, method, isSent ? { ...headers, cookie } : headers, body, request);
     };
-    // The subtitle search reads parts of a film. While it waits for the response, the host may refuse the player.
-    const isSearch = !request.plain && hasHeader(headers, 'range');
-    const connections = isSearch ? connectionsTo(target.host) : { counted: 0 };
-    connections.counted++;
+    const isFile = request.plain || hasHeader(headers, 'range');
+    if (isFile) changeCounted(target.host, 1);
     const asked = hasHeader(headers, 'cookie') ? ask() : cookies.request(target.origin, ask);
-    const response = await asked.finally(() => connections.counted--);
+    const response = await asked.finally(() => isFile && changeCounted(target.host, -1));
     const status = response.statusCode ?? 0;
     const received = response.headers;
     // The URL may contain unencoded bytes, each of which Node.js returns as a letter.

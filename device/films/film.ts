@@ -239,6 +239,7 @@ export class Film {
   /** Lets the next request go to the film's URL, which may redirect to a link that works. */
   dropLink(): void {
     this.link = undefined;
+    this.hasBegun = false;
   }
 
   /** The film has loaded from `address`. */

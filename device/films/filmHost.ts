@@ -1,13 +1,6 @@
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
-import {
-  allowsSeveral,
-  type ExternalFailure,
-  type ExternalResponse,
-  fetchExternal,
-  mayBeBusy,
-  withTimeout,
-} from '../externalHttp';
+import { type ExternalFailure, type ExternalResponse, fetchExternal, mayBeAtLimit, withTimeout } from '../externalHttp';
 import type { Film } from './film';
 import { openLocalFile } from './localFiles';
 import { findIndexEnd } from './mp4Index';
@@ -18,23 +11,18 @@ import { WholeFile } from './wholeFile';
 const PROCESSING_BYTES = 'HTTP/1.1 102 Processing\r\n\r\n'.length;
 /** Many live TV hosts allow one connection, and still refuse a new one for seconds after it has closed. */
 const BUSY_RETRY_DELAYS_MS = [200, 400, 900, 2000, 3000];
-const BUSY_STATUSES = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
-/**
- * Statuses that only mean too many connections. The others in `BUSY_STATUSES` can also mean an expired or single-use
- * link.
- */
-const OVERLOAD_STATUSES = new Set([429, 458, 503, 509]);
+/** How hosts refuse a connection beyond their limit: with one of these statuses, or by closing it. */
+const REFUSALS = new Set<number | string>([401, 403, 409, 423, 429, 458, 503, 509, 'reset']);
+/** Statuses that only mean too many connections. The other refusals can also mean an expired or single-use link. */
+const OVERLOAD_STATUSES = new Set<number | string>([429, 458, 503, 509]);
 /** Hosts limit requests per ten seconds or per minute: the first four delays add up to the one, and all to the other. */
 const LIMIT_RETRY_DELAYS_MS = [1000, 2000, 3000, 4000, 10_000, 20_000, 20_000];
 /** How long a film without a first segment waits for a limit, which may be a daily one. */
 const MAX_FIRST_WAIT_MS = 10_000;
-/**
- * The longest delay for a retry after a status such as 403, which may also mean an expired link. Channels that have
- * played are retried for longer.
- */
+/** The longest retry delay for a film that hasn't begun, if its link may have expired. */
 const MAX_REFUSAL_DELAY_MS = 2000;
-/** The longest delay for a retry if Kinzo has no other connection to the host. */
-const MAX_DELAY_ALONE_MS = 400;
+/** The longest retry delay for a film that hasn't begun, if its host is overloaded by others. */
+const MAX_OVERLOAD_DELAY_MS = 400;
 /** Idle connections are closed if the host doesn't respond within this time, since it may allow only one. */
 const CLOSE_IDLE_AFTER_MS = 3000;
 /**
@@ -166,38 +154,33 @@ export async function sendRequest(
   return response;
 }
 
-/** Retries while the host may count another connection toward its limit. */
+/** How long to wait at most before a retry. 0 if the host has refused the request for another reason than its limit. */
+function maxRetryDelay(film: Film, request: RangeRequest, response: ExternalResponse | ExternalFailure): number {
+  const { address, isForProgram } = request;
+  if (!(response instanceof Error) && film.hasExpired(address, response)) return 0;
+  const refusal = response instanceof Error ? response.reason : response.status;
+  // The picture waits for ffprobe, so ffprobe doesn't wait until the browser's connection closes.
+  const isAtLimit = mayBeAtLimit(address) && !(isForProgram && film.playsInBrowser);
+  if (!OVERLOAD_STATUSES.has(refusal) && !(REFUSALS.has(refusal) && isAtLimit)) return 0;
+  if (film.hasBegun) return Number.POSITIVE_INFINITY;
+  if (!isAtLimit) return MAX_OVERLOAD_DELAY_MS;
+  return OVERLOAD_STATUSES.has(refusal) ? Number.POSITIVE_INFINITY : MAX_REFUSAL_DELAY_MS;
+}
+
 async function sendWithRetries(
   film: Film,
   request: RangeRequest,
   range: string | undefined,
 ): Promise<ExternalResponse> {
-  const { address, isForProgram, signal } = request;
-  const hasPlayedLive = film.hasBegun && !film.hasEnd;
-  const isChannel = hasPlayedLive || (!film.hasBegun && film.isListedAsChannel);
-  const isWorthRetry = (response: ExternalResponse | ExternalFailure, delayMs: number): boolean => {
-    // Checked after the response, since a download or the subtitle search may have connected just before it.
-    const isBusy = mayBeBusy(address);
-    if (!isBusy && !film.hasBegun && delayMs > MAX_DELAY_ALONE_MS) return false;
-    // The picture waits for ffprobe, so ffprobe doesn't wait until the browser's connection closes.
-    const canWait = !(isForProgram && film.playsInBrowser);
-    // If the host allows several connections, a film's link has more likely expired.
-    const isLikely = isBusy && (isChannel || !allowsSeveral(address));
-    const mayBeLimit = isLikely && canWait && (hasPlayedLive || delayMs <= MAX_REFUSAL_DELAY_MS);
-    // Some hosts close the connection in place of a response.
-    if (response instanceof Error) return mayBeLimit && response.reason === 'reset' && !signal.aborted;
-    const refusals = mayBeLimit ? BUSY_STATUSES : OVERLOAD_STATUSES;
-    return refusals.has(response.status) && !film.hasExpired(address, response);
-  };
   for (const delayMs of BUSY_RETRY_DELAYS_MS) {
     const response = await sendRequest(film, request, range).catch((error: ExternalFailure) => error);
-    if (!isWorthRetry(response, delayMs)) {
+    if (delayMs > maxRetryDelay(film, request, response)) {
       if (response instanceof Error) throw response;
       return response;
     }
     if (!(response instanceof Error)) response.body.destroy();
     film.closeIdle();
-    await wait(delayMs, undefined, { signal });
+    await wait(delayMs, undefined, { signal: request.signal });
   }
   return sendRequest(film, request, range);
 }
@@ -243,7 +226,7 @@ async function testRangeSupport(
   const signal = withTimeout(film.ended, timeoutMs);
   const part = await send(film, { ...request, signal }, 'bytes=1-1').catch(() => null);
   part?.body.destroy();
-  return part && !BUSY_STATUSES.has(part.status) ? isRequestedRange(part, 1, 1) : undefined;
+  return part && !REFUSALS.has(part.status) ? isRequestedRange(part, 1, 1) : undefined;
 }
 
 /**

@@ -236,6 +236,7 @@ test.each([
   ['films', 'one connection', 1, 'reset', 206, sized],
   ['channels', 'one connection', 1, 403, 200, {}],
   ['films', 'two connections', 2, 429, 206, sized],
+  ['films', 'two connections', 2, 403, 206, sized],
   ['channels', 'two connections', 2, 403, 200, {}],
 ] as const)(
   'a host of %s that allows %s, and notices late that they have closed, can be reopened and play the next one',
@@ -264,6 +265,26 @@ test('after a working channel, a forbidden one fails sooner than one of an overl
     (await fetch(await openFilm(`${host}/${status}`, {}, { isListedAsChannel: true }))).status;
   expect(await statusOf(200)).toBe(200);
   expect(await Promise.race([statusOf(503), statusOf(403)])).toBe(403);
+});
+
+test('an expired link is not retried if its host has allowed more connections than are open', async () => {
+  let asked = 0;
+  const closed: Promise<unknown>[] = [];
+  const host = await startHost((_, response) => {
+    asked += 1;
+    closed.push(once(response, 'close'));
+    if (asked > 2) response.writeHead(403).end();
+    else response.writeHead(206, sized).write(RECORDING);
+  });
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const film = await openFilm(`${host}/film.mp4`);
+  const given = new AbortController();
+  await Promise.all([fetch(film, { signal: given.signal }), fetch(film)]);
+  given.abort();
+  await Promise.race(closed);
+  vi.advanceTimersByTime(6000);
+  expect([(await fetch(film)).status, asked]).toEqual([403, 3]);
 });
 
 test('a refused request does not close a connection that can not be resumed', async () => {

@@ -82,8 +82,6 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   const hasExpired = !isError && film.hasExpired(address, response);
   if ((isRefused && isKeptLink) || hasExpired) {
     if (!isError) response.body.destroy();
-    // If the new link is refused too, fewer retries are enough: those of the old one have taken seconds.
-    if (!hasExpired) film.hasBegun = false;
     film.dropLink();
     return redirectTo(film.path);
   }
