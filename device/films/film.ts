@@ -16,8 +16,11 @@ const PROGRAM_PATH = '/film/own/';
 const MAX_NAMED = 300_000;
 /** How hosts respond to an expired link, besides sending a page with status 200. */
 const EXPIRED_STATUSES = new Set([301, 302, 303, 307, 308, 401, 403, 404, 410]);
-/** How long the target of the film's last redirect is used. Some add-ons limit how many links they give. */
-const KEEP_LINK_MS = 10 * 60_000;
+/**
+ * How long the target of the film's last redirect is used: for the requests of one start or jump, since some add-ons
+ * limit how many links they give. Later, it may have become slow.
+ */
+const KEEP_LINK_MS = 10_000;
 
 const PER_REQUEST_HEADERS = /^(range|accept-encoding|connection|content-length)$/i;
 

@@ -619,6 +619,11 @@ test.each<[string, number, OutgoingHttpHeaders]>([
   address = film;
   expect(await read('bytes=2-')).toBe('23456789');
   expect(asked, 'the link is used again').toEqual(['/film.mp4', '/1', '/1']);
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 10_000);
+  address = film;
+  expect(await read('bytes=3-')).toBe('3456789');
+  expect(asked.slice(3), 'the next jump gets its own link').toEqual(['/film.mp4', '/1']);
+  clock.mockRestore();
   valid = newest = 2;
   expect(await read('bytes=4-')).toBe('456789');
   valid = 3;
