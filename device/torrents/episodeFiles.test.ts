@@ -15,6 +15,8 @@ test.each([
   ['tt1:1:5', 'Show [Cap.105].avi', ['Show [Cap.104].avi', 'Show [Cap.115].avi']],
   ['tt1:1:3', 'Show [Cap.103][EAC3 5.1].mkv', ['Show [Cap.104][EAC3 5.1].mkv']],
   ['tt1:1:2', '[G]_Show_-_02v2_[AC3].mkv', ['[G]_Show_-_01v2_[AC3].mkv']],
+  ['tt1:1:2', '[G] Show - 02 [v2][E-AC-3].mkv', ['[G] Show - 01 [v2][E-AC-3].mkv']],
+  ['tt1:2:5', 'Show V2E05.mkv', ['Show V1E05.mkv']],
   ['kitsu:7442:5', '[G] Show - 05v2 [1920x1080].mkv', ['[G] Show - 04 [5C7B05E5].mkv', '[G] Show - 06 - 5 Days.mkv']],
   ['kitsu:7442:2', 'Show Season 2 - 02.mkv', ['Show Season 2 - 01.mkv', 'Show Season 2 - 03.mkv']],
   ['kitsu:7442:264', 'Show - 264 [x264].mkv', ['Show - 263 [x264].mkv']],

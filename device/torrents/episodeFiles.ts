@@ -2,7 +2,7 @@ import { basename, parse } from 'node:path';
 
 /** Matches checksums such as "[5C7B05E5]", "5.1", "x264", "10bit", "of 6", "AC3" and the "v2" of "05v2". */
 const OTHER_NUMBERS =
-  /\[[\da-f]{8}\]|(?<!\d)\d\.\d(?!\d)|\b[xh]\.?26\d|\d\d?-?bit|of.?\d+|(?<![a-z])(?:e?ac|mp)3(?!\d)|(?<=\d)v\d(?!\d)/g;
+  /\[[\da-f]{8}\]|(?<!\d)\d\.\d(?!\d)|\b[xh]\.?26\d|\d\d?-?bit|of.?\d+|(?<![a-z])(?:(?:e-?)?ac-?|mp)3(?!\d)|(?<=\d\W{0,2})v\d(?!\d)/g;
 
 /** Lists a name's numbers, such as " s1 5 1080 " for "Show S01E05 [1080p]" and "Show 1x05 [1080p]". */
 function numbersIn(name: string): string {
