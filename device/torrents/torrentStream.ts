@@ -27,6 +27,7 @@ interface StreamOptions {
   metadata: Buffer | null;
   /** How long to wait for data before searching for more peers, or reporting that there are none. */
   timeoutMs: number;
+  onReady: () => void;
 }
 
 /** A film in a torrent, played while it downloads. */
@@ -52,7 +53,7 @@ export class TorrentStream {
   /** Prefetches the film's beginning until the first read. */
   private opening: Window | null = null;
 
-  constructor({ client, request, store, metadata, timeoutMs }: StreamOptions) {
+  constructor({ client, request, store, metadata, timeoutMs, onReady }: StreamOptions) {
     this.store = store;
     this.request = request;
     this.timeoutMs = timeoutMs;
@@ -79,17 +80,13 @@ export class TorrentStream {
       });
     });
     torrent.on('metadata', () => this.choose());
-    torrent.on('ready', () => this.begin());
+    torrent.on('ready', () => this.begin(onReady));
     torrent.on('error', (error) => {
       this.lacksSpace = isDiskFull(error);
       this.fail(error.message);
     });
     const search = setInterval(() => this.searchWhenStuck(), this.timeoutMs / 2);
     this.ended.addEventListener('abort', () => clearInterval(search), { once: true });
-  }
-
-  get isReady(): boolean {
-    return this.msToReady !== undefined;
   }
 
   /** Aborted when the stream fails or is closed. */
@@ -177,7 +174,7 @@ export class TorrentStream {
     return index === this.torrent.pieces.length - 1 ? this.torrent.lastPieceLength : this.torrent.pieceLength;
   }
 
-  private begin(): void {
+  private begin(onReady: () => void): void {
     const { torrent, file } = this;
     if (!file) return;
     // Prevents the engine from treating the torrent as done once all selected pieces are there: it would report that to
@@ -195,6 +192,7 @@ export class TorrentStream {
     this.waitForPieces(first, last, this.ending.signal).then(
       () => {
         this.msToReady = Math.round(performance.now() - this.openedAt);
+        onReady();
       },
       () => {},
     );

@@ -250,6 +250,19 @@ test("a season's torrent plays the requested episode, and switches to the next o
   next.leave();
 });
 
+test("the last film's pieces are deleted once another film can play", async () => {
+  await ask('close-all');
+  const last = await open(shared.infoHash, 'sharer');
+  await waitUntilReady(last.id);
+  await ask('close', { id: last.id });
+  const path = join(home, 'Short.mkv');
+  await writeFile(path, film.subarray(0, 100_000));
+  const { id, leave } = await open((await share(sharer, path)).infoHash, 'sharer');
+  await waitUntilReady(id);
+  expect(await ask('usage')).toBeLessThan(200_000);
+  leave();
+});
+
 test('a film plays though the faster one of its peers sends damaged data', async () => {
   const path = join(home, 'Large pieces.mkv');
   await writeFile(path, film);

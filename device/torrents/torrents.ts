@@ -117,12 +117,11 @@ export function createTorrents(
       if (other.request.info_hash === request.info_hash) await leaveStream(id);
     }
     const keptFilm = kept?.hash === request.info_hash ? kept : null;
-    // Another film keeps its pieces if there is space for both, since the viewer may return to it.
-    if (!keptFilm && (await cacheLimit(0)) < cacheBytes) await clearKept();
     if (keptFilm) {
       clearTimeout(keptFilm.timer);
       kept = null;
-    }
+      // If there is space for both, another film keeps its pieces until this one can play, since the viewer may return.
+    } else if ((await cacheLimit(0)) < cacheBytes) await clearKept();
     await hasTidied;
     const store = keptFilm?.store ?? new PieceStore(join(ownFolder, String(count++)), cacheLimit);
     await store.updateLimit();
@@ -133,6 +132,7 @@ export function createTorrents(
       store,
       metadata: keptFilm?.metadata ?? null,
       timeoutMs,
+      onReady: clearKept,
     });
   }
 
@@ -152,9 +152,7 @@ export function createTorrents(
     if ([...streams.values()].includes(stream)) return;
     const { request, metadata, store } = stream;
     await stream.end();
-    // A torrent that never started doesn't replace the kept film.
-    if (stream.isReady || stream.lacksSpace) await clearKept();
-    // On a full disk, the pieces are deleted at once.
+    // On a full disk, the pieces are deleted at once. A torrent that never started doesn't replace the kept film.
     if (metadata && !stream.lacksSpace && !kept)
       kept = { hash: request.info_hash, metadata, store, timer: setTimeout(clearKept, KEEP_PIECES_MS).unref() };
     else await store.clear();
