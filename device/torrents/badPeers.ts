@@ -1,41 +1,117 @@
+import { crc32 } from 'node:zlib';
 import type { Torrent, Wire } from 'webtorrent';
 
-/** How long one peer may take for a damaged piece before others help. Multiplied by the number of failures. */
-const TURN_MS = 5000;
+interface Part {
+  peerId: string;
+  offset: number;
+  length: number;
+  checksum: number;
+}
+
+interface PendingPiece {
+  parts: Part[];
+  /** Parts of failed attempts, after which the piece was damaged. */
+  earlierParts: Part[];
+  failures: number;
+  /** IDs of the peers that are asked for the piece. Null: all. */
+  senders: Set<string> | null;
+  timer?: NodeJS.Timeout;
+}
 
 /**
- * Stops requests to peers that send damaged data. Several peers may have sent parts of a damaged piece, so it is then
- * requested from one of them at a time. If it is damaged again, that peer is at fault.
+ * Avoids peers that send damaged data. The engine only notices that a whole piece is damaged, to which many peers may
+ * have sent parts. So fewer of them are asked for it again. Once it is good, a comparison with the earlier parts shows
+ * who is at fault. Returns a function that tells whether a peer is.
  */
-export function avoidBadPeers(torrent: Torrent): void {
-  const { _request: request } = torrent;
-  const senders = new Map<number, Wire[]>();
-  const turns = new Map<number, { wire: Wire; count: number; isOver: boolean }>();
-  /** IDs, since the engine reconnects to lost peers. */
+export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
+  const { _request: request, _markVerified: markVerified } = torrent;
+  const pieces = new Map<number, PendingPiece>();
+  /** How many damaged pieces each peer has contributed to, since its last good one. */
+  const failures = new Map<string, number>();
+  const failuresOf = (peerId: string) => failures.get(peerId) ?? 0;
   const badPeers = new Set<string>();
-  const canSend = ({ destroyed, peerChoking, peerId }: Wire) => !destroyed && !peerChoking && !badPeers.has(peerId);
+  const isBad = ({ peerId }: Wire) => badPeers.has(peerId);
+  const canSend = (wire: Wire, index: number) => !wire.peerChoking && wire.peerPieces.get(index);
 
+  function blame(peerId: string): void {
+    // A single failure can happen to good peers, too.
+    if (badPeers.has(peerId) || failuresOf(peerId) < 2) return;
+    badPeers.add(peerId);
+    // The other damaged pieces are probably its fault, too.
+    for (const piece of pieces.values()) piece.senders = null;
+  }
+
+  /** Asks one half of the swarm for a damaged piece, then the other half, then a quarter, and so on. */
+  function chooseSenders(index: number, piece: PendingPiece, asked: Set<string> | null): void {
+    const wires = torrent.wires.filter((wire) => !isBad(wire) && canSend(wire, index));
+    const others = wires.filter(({ peerId }) => asked && !asked.has(peerId));
+    const share = 1 / 2 ** Math.ceil(piece.failures / 2);
+    // Shares out the fast peers. Unlike their speed, `downloaded` doesn't fall while they aren't asked for anything.
+    let left = share * wires.reduce((sum, { downloaded }) => sum + downloaded, 0);
+    const fastest: Wire[] = [];
+    for (const wire of wires.sort((one, other) => other.downloaded - one.downloaded)) {
+      if (fastest.length > 0 && wire.downloaded > left) continue;
+      left -= wire.downloaded;
+      fastest.push(wire);
+    }
+    const chosen = piece.failures % 2 === 0 && others.length > 0 ? others : fastest;
+    if (chosen.length === 0) return;
+    piece.senders = new Set(chosen.map(({ peerId }) => peerId));
+    // They may leave, or become slow.
+    const timeoutMs = 3000 + (2000 * torrent.pieceLength) / Math.max(torrent.downloadSpeed * share, 2 ** 14);
+    piece.timer = setTimeout(() => {
+      piece.senders = null;
+      if (!torrent.destroyed) torrent.critical(index, index);
+    }, timeoutMs).unref();
+  }
+
+  torrent.on('wire', (wire: Wire) => {
+    const { peerId, request } = wire;
+    wire.request = (index, offset, length, done) => {
+      const piece = pieces.get(index) ?? { parts: [], earlierParts: [], failures: 0, senders: null };
+      pieces.set(index, piece);
+      // Replaced when the attempt fails, after which the engine ignores what it still receives.
+      const { parts } = piece;
+      request.call(wire, index, offset, length, (error, data) => {
+        if (data) parts.push({ peerId, offset, length, checksum: crc32(data) });
+        done(error, data);
+      });
+    };
+  });
   torrent._request = (wire, index, mayReplace) => {
-    const turn = turns.get(index);
-    const isTurnOfOther = turn && !turn.isOver && turn.wire !== wire && canSend(turn.wire);
-    if (isTurnOfOther || badPeers.has(wire.peerId) || !request.call(torrent, wire, index, mayReplace)) return false;
-    senders.set(index, torrent.pieces[index]!.sources);
-    return true;
+    if (pieces.get(index)?.senders?.has(wire.peerId) === false) return false;
+    if (isBad(wire) && torrent.wires.some((other) => !isBad(other) && canSend(other, index))) return false;
+    return request.call(torrent, wire, index, mayReplace);
   };
   torrent.on('warning', ({ message }) => {
     const index = Number(/^Piece (\d+) failed/.exec(message)?.[1]);
-    const wires = senders.get(index);
-    if (!wires) return;
-    const [wire] = wires;
-    const count = (turns.get(index)?.count ?? 0) + 1;
-    // A good peer may fail once, too. The only one with the piece is kept in any case.
-    const hasOthers = torrent.wires.some((other) => other !== wire && canSend(other) && other.peerPieces.get(index));
-    if (wire && wires.length === 1 && count > 1 && hasOthers) badPeers.add(wire.peerId);
-    const turn = { wire: wires[(index + count) % wires.length]!, count, isOver: wires.length < 2 };
-    turns.set(index, turn);
-    setTimeout(() => {
-      turn.isOver = true;
-      if (!torrent.destroyed) torrent.critical(index, index);
-    }, TURN_MS * count).unref();
+    const piece = pieces.get(index);
+    if (!piece) return;
+    clearTimeout(piece.timer);
+    piece.failures++;
+    const { parts, senders: asked } = piece;
+    piece.parts = [];
+    piece.senders = null;
+    const senders = [...new Set(parts.map(({ peerId }) => peerId))];
+    for (const peerId of senders) failures.set(peerId, failuresOf(peerId) + 1);
+    if (senders.length === 1) blame(senders[0]!);
+    // If the cause is known, all others may be asked.
+    if (senders.some((peerId) => badPeers.has(peerId))) return;
+    piece.earlierParts.push(...parts);
+    chooseSenders(index, piece, asked);
   });
+  torrent._markVerified = (index) => {
+    markVerified.call(torrent, index);
+    const piece = pieces.get(index);
+    if (!piece) return;
+    pieces.delete(index);
+    clearTimeout(piece.timer);
+    for (const { peerId } of piece.parts) failures.delete(peerId);
+    if (piece.failures === 0) return;
+    torrent.store.get(index, null, (_error, data) => {
+      for (const { peerId, offset, length, checksum } of piece.earlierParts)
+        if (data && crc32(data.subarray(offset, offset + length)) !== checksum) blame(peerId);
+    });
+  };
+  return isBad;
 }

@@ -68,12 +68,12 @@ export class TorrentStream {
     this.torrent = torrent;
     torrent.on('peer', (peer) => this.peersSeen.add(peer?.id ?? peer));
     torrent.on('wire', dropIfMalformed);
-    avoidBadPeers(torrent);
+    const isBad = avoidBadPeers(torrent);
     torrent.on('wire', (wire: Wire) => this.limitFiles(wire));
     torrent.on('trackerAnnounce', () => this.trackerAnswers++);
     // Only data counts, since peers that lack the metadata or the film's beginning also send messages each minute.
     torrent.on('wire', (wire: Wire) => {
-      wire.on('download', () => this.noteActivity());
+      wire.on('download', () => isBad(wire) || this.noteActivity());
       wire.on('extended', (name, { length }) => {
         // Messages that request or refuse metadata are shorter.
         if (name === 'ut_metadata' && length > 100) this.noteActivity();

@@ -25,16 +25,15 @@ const stopSharing = (by: WebTorrent) => new Promise<void>((resolve) => by.destro
 let sharer = startSharer();
 const shared = await share(sharer);
 
-/** Slower than the one that sends damaged data. */
-const spoiled = [startSharer(2 * MEGABYTE), startSharer(6 * MEGABYTE)] as const;
+let swarm: WebTorrent[] = [];
 
 let isLateThere = false;
-// A tracker that returns the sharer as a peer for "/sharer", and later for "/late", two others for "/spoiled", and no peers
-// for other paths. Like opentracker, it refuses an empty `left`.
+// A tracker that returns the sharer as a peer for "/sharer", and later for "/late", a whole swarm for "/swarm", and no
+// peers for other paths. Like opentracker, it refuses an empty `left`.
 const { server: trackerServer, address: tracker } = await serve(
   new Hono().get('/:who', (context) => {
     if (context.req.query('left') === '') return context.text('d14:failure reason15:Invalid Requeste');
-    const who = { sharer: [sharer], late: isLateThere ? [sharer] : [], spoiled }[context.req.param('who')] ?? [];
+    const who = { sharer: [sharer], late: isLateThere ? [sharer] : [], swarm }[context.req.param('who')] ?? [];
     const peers = Buffer.from(who.flatMap(({ torrentPort }) => [127, 0, 0, 1, torrentPort >> 8, torrentPort & 255]));
     const result = Buffer.concat([Buffer.from(`d8:intervali900e5:peers${peers.length}:`), peers, Buffer.from('e')]);
     return context.body(new Uint8Array(result));
@@ -63,8 +62,7 @@ address = served.address;
 
 afterAll(async () => {
   await torrents.stop();
-  if (!sharer.destroyed) await stopSharing(sharer);
-  for (const each of spoiled) await stopSharing(each);
+  for (const each of [sharer, ...swarm]) if (!each.destroyed) await stopSharing(each);
   for (const server of [served.server, trackerServer]) server.close().closeAllConnections();
   await rm(home, { recursive: true, force: true });
 });
@@ -263,13 +261,36 @@ test("the last film's pieces are deleted once another film can play", async () =
   leave();
 });
 
-test('a film plays though the faster one of its peers sends damaged data', async () => {
-  const path = join(home, 'Large pieces.mkv');
-  await writeFile(path, film);
-  const { infoHash } = await share(spoiled[0], path, 4 * MEGABYTE);
-  const { store } = await share(spoiled[1], path, 4 * MEGABYTE);
-  store.get = (_index, part, done) => done(null, Buffer.alloc(part!.length!));
-  const { id, leave } = await open(infoHash, 'spoiled');
+/** Shares a film with 1 MB pieces. The last peer sends damaged data for the first `damaged` pieces. */
+async function shareInSwarm(peers: WebTorrent[], name: string, pieces: number, damaged: number): Promise<string> {
+  swarm = peers;
+  const path = join(home, name);
+  await writeFile(path, film.subarray(0, pieces * MEGABYTE));
+  const torrents = [];
+  for (const each of peers) torrents.push(await share(each, path, MEGABYTE));
+  const { infoHash, store } = torrents.at(-1)!;
+  const get = store.get.bind(store);
+  store.get = (index, part, done) =>
+    index < damaged ? done(null, Buffer.alloc(part!.length!)) : get(index, part, done);
+  return infoHash;
+}
+
+test('a film plays though one of many slow peers sends damaged data', async () => {
+  const peers = [...Array.from({ length: 20 }, () => startSharer(30_000)), startSharer(50_000)];
+  const { id, leave } = await open(await shareInSwarm(peers, 'Slow.mkv', 1, 1), 'swarm');
   await waitUntilReady(id);
+  leave();
+  for (const each of peers) await stopSharing(each);
+}, 30_000);
+
+test('a peer with damaged pieces still sends the others once it is the only one left', async () => {
+  const peers = [startSharer(2 * MEGABYTE), startSharer(6 * MEGABYTE)];
+  const { id, leave } = await open(await shareInSwarm(peers, 'Partly damaged.mkv', 12, 4), 'swarm');
+  const url = await waitUntilReady(id);
+  const start = await fetch(url, { headers: { range: `bytes=0-${4 * MEGABYTE - 1}` } });
+  expect(film.subarray(0, 4 * MEGABYTE).equals(Buffer.from(await start.arrayBuffer()))).toBe(true);
+  await stopSharing(peers[0]!);
+  const end = await fetch(url, { headers: { range: `bytes=${4 * MEGABYTE}-` } });
+  expect(film.subarray(4 * MEGABYTE).equals(Buffer.from(await end.arrayBuffer()))).toBe(true);
   leave();
 });

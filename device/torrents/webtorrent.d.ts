@@ -31,8 +31,6 @@ declare module 'webtorrent' {
   /** A piece that isn't downloaded yet. */
   export interface MissingPiece {
     length: number;
-    /** Peers that have sent parts of it. */
-    sources: Wire[];
   }
 
   /** The connection to one peer. */
@@ -40,7 +38,14 @@ declare module 'webtorrent' {
     peerId: string;
     peerChoking: boolean;
     peerPieces: { get(index: number): boolean };
-    destroyed: boolean;
+    /** Number of bytes that the peer has sent. */
+    downloaded: number;
+    request(
+      piece: number,
+      offset: number,
+      length: number,
+      done: (error: Error | null, data: Buffer | null) => void,
+    ): void;
     lt_donthave?: { donthave(index: number): void };
     /** `setMetadata` gets what the peer has sent. Returns false if it isn't the torrent's. */
     ut_metadata: { setMetadata(metadata: Buffer): boolean };
@@ -75,6 +80,8 @@ declare module 'webtorrent' {
     _reservations: (unknown[] | null)[];
     /** Requests the next part of a piece from a peer. Returns whether it did. */
     _request(wire: Wire, index: number, mayReplace: boolean): boolean;
+    /** Called when a piece is downloaded and its checksum is right. */
+    _markVerified(index: number): void;
     select(from: number, to: number, priority: number, notify: () => void): void;
     deselect(from: number, to: number, priority: number): void;
     critical(from: number, to: number): void;
