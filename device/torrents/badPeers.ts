@@ -13,6 +13,8 @@ interface PendingPiece {
   /** Parts of failed attempts, after which the piece was damaged. */
   earlierParts: Part[];
   failures: number;
+  /** When the piece was first requested, or its `senders` were last chosen. */
+  startedAt: number;
   /** IDs of the peers that are asked for the piece. Null: all. */
   senders: Set<string> | null;
   timer?: NodeJS.Timeout;
@@ -34,8 +36,8 @@ export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
   const canSend = (wire: Wire, index: number) => !wire.peerChoking && wire.peerPieces.get(index);
 
   function blame(peerId: string): void {
-    // A single failure can happen to good peers, too.
-    if (badPeers.has(peerId) || failuresOf(peerId) < 2) return;
+    // Good peers may fail once or twice, too.
+    if (badPeers.has(peerId) || failuresOf(peerId) < 3) return;
     badPeers.add(peerId);
     // The other damaged pieces are probably its fault, too.
     for (const piece of pieces.values()) piece.senders = null;
@@ -57,8 +59,9 @@ export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
     const chosen = piece.failures % 2 === 0 && others.length > 0 ? others : fastest;
     if (chosen.length === 0) return;
     piece.senders = new Set(chosen.map(({ peerId }) => peerId));
-    // They may leave, or become slow.
-    const timeoutMs = 3000 + (2000 * torrent.pieceLength) / Math.max(torrent.downloadSpeed * share, 2 ** 14);
+    // They may leave, or become slow. Half of the swarm takes twice as long as the last attempt did.
+    const timeoutMs = 3000 + 4 * (performance.now() - piece.startedAt);
+    piece.startedAt = performance.now();
     piece.timer = setTimeout(() => {
       piece.senders = null;
       if (!torrent.destroyed) torrent.critical(index, index);
@@ -68,7 +71,13 @@ export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
   torrent.on('wire', (wire: Wire) => {
     const { peerId, request } = wire;
     wire.request = (index, offset, length, done) => {
-      const piece = pieces.get(index) ?? { parts: [], earlierParts: [], failures: 0, senders: null };
+      const piece = pieces.get(index) ?? {
+        parts: [],
+        earlierParts: [],
+        failures: 0,
+        startedAt: performance.now(),
+        senders: null,
+      };
       pieces.set(index, piece);
       // Replaced when the attempt fails, after which the engine ignores what it still receives.
       const { parts } = piece;
