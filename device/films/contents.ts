@@ -183,11 +183,22 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
     playlists.keepsAllVariants = true;
     return probeAs(isPlaylist);
   };
-  // A URL that looks like a playlist may return a media file, and vice versa.
-  const probed = probeAs(film.expectsPlaylist).catch((error: ProbeError) => {
+  const throwUnlessUnknown = (error: ProbeError) => {
     if (error.reason !== 'unreadable' || film.traffic.now().failure || film.playlists.kind) throw error;
-    return probeAs(!film.expectsPlaylist);
-  });
+  };
+  const probed = probeAs(film.expectsPlaylist)
+    .catch((error: ProbeError) => {
+      throwUnlessUnknown(error);
+      // A URL that looks like a playlist may return a media file, and vice versa.
+      return probeAs(!film.expectsPlaylist);
+    })
+    .catch((error: ProbeError) => {
+      throwUnlessUnknown(error);
+      if (!film.isAnalyzedBriefly) throw error;
+      // Radio that is joined at an unlucky moment is recognized later.
+      film.isAnalyzedBriefly = false;
+      return probeAs(false);
+    });
   // ffprobe's own error is misleading if the companion has refused a playlist.
   const contents = await probed.finally(() => {
     if (film.playlists.isTooLarge) throw new ProbeError('unreadable', 'The playlists are too large');

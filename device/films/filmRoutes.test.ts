@@ -342,6 +342,14 @@ test.each([
   10_000,
 );
 
+test('radio is recognized even if its first second says nothing', async () => {
+  const args = '-loglevel error -f lavfi -i sine=d=30 -b:a 128k -f mp3 -'.split(' ');
+  const sound = Buffer.concat([Buffer.alloc(20_000), execFileSync(findProgram('ffmpeg')!, args)]);
+  const host = await startHost((_, response) => response.writeHead(200).write(sound));
+  const contents = await askFilm(await openFilm(`${host}/live`, {}, { isListedAsChannel: true }), 'contents');
+  expect(await contents.json()).toMatchObject({ isLive: true, container: 'mp3' });
+});
+
 test('a live channel ends once ffmpeg finds nothing in it, and has its new tracks when opened again', async () => {
   const sending = (codecs: string) => {
     const args = `-loglevel error -f lavfi -i testsrc2=d=3 -f lavfi -i sine=d=3 ${codecs} -f mpegts -`;

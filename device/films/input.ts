@@ -12,7 +12,7 @@ const MEDIA_FORMATS = [
  * How much ffmpeg analyzes to recognize the format, in bytes, and its tracks, in microseconds. By default, these are the
  * first 5 to 8 seconds, which take as long to arrive from a live channel.
  */
-const BRIEF_ANALYSIS = ['-formatprobesize', '65536', '-analyzeduration', '2500000'];
+const BRIEF_ANALYSIS = ['-formatprobesize', '16384', '-analyzeduration', '2500000'];
 
 export interface InputKind {
   isPlaylist: boolean;
