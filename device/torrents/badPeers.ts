@@ -36,8 +36,8 @@ export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
   const canSend = (wire: Wire, index: number) => !wire.peerChoking && wire.peerPieces.get(index);
 
   function blame(peerId: string): void {
-    // Good peers may fail once or twice, too.
-    if (badPeers.has(peerId) || failuresOf(peerId) < 3) return;
+    // A single failure can happen to good peers, too.
+    if (badPeers.has(peerId) || failuresOf(peerId) < 2) return;
     badPeers.add(peerId);
     // The other damaged pieces are probably its fault, too.
     for (const piece of pieces.values()) piece.senders = null;
