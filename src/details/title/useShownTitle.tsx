@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { AddonMeta } from '#/addons/addonTypes';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { watchDay } from '#/core/useToday';
 import { titleYear } from '#/library/items/yearAndRuntimeParsing';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
@@ -22,6 +23,10 @@ function useLibraryTitleCorrection(id: string, name: string, { trackingId, showN
   }, [library, trackingId, corrected]);
 }
 
+const MINUTE_MS = 60_000;
+/** Rounded down to the minute, since React requires the same value until `watchDay` reports a change. */
+const clock = { getState: () => Math.floor(Date.now() / MINUTE_MS) * MINUTE_MS, subscribe: watchDay };
+
 /** Combines a title's loaded data with the profile's progress. */
 export function useShownTitle(
   { id, type, season: askedSeason }: MetadataRouteParams,
@@ -32,8 +37,7 @@ export function useShownTitle(
   const history = useHistoryOfAllTitles();
   const isMarkedWatched = useLibrary(({ library }) => library.find(({ imdbId }) => imdbId === trackingId)?.watched);
   const progress = episodeProgress(history, useWatchedIndexSet(), isMarkedWatched);
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => watchDay(() => setNow(Date.now())), []);
+  const now = useStoreWhileVisible(clock, (minute) => minute);
   const episodes = titleEpisodes(meta.videos, { catalogId: id, titleImdbId: trackingId, serverMap });
   useLibraryTitleCorrection(id, meta.name, state);
   // Caches the film's year for its library card, since a card made from the history has no year.
