@@ -60,7 +60,7 @@ export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
     if (chosen.length === 0) return;
     piece.senders = new Set(chosen.map(({ peerId }) => peerId));
     // They may leave, or become slow. Half of the swarm takes twice as long as the last attempt did.
-    const timeoutMs = 3000 + 4 * (performance.now() - piece.startedAt);
+    const timeoutMs = Math.min(3000 + 4 * (performance.now() - piece.startedAt), 30_000);
     piece.startedAt = performance.now();
     piece.timer = setTimeout(() => {
       piece.senders = null;
