@@ -26,7 +26,7 @@ async function setUp(hosts: Record<string, string>) {
   const storage = createStorage(createMemoryStore());
   const tokensSentTo: string[] = [];
   const response = {} as FakeResponse | Promise<FakeResponse>;
-  const world = { hosts, isStarting: false, now: 0, response, respondsAfterMs: 0 };
+  const world = { hosts, isStarting: false, now: 0, response, respondsAfterMs: 0, isSlowLine: false };
   const registry = createMediaServerRegistry({
     secrets: createMediaServerSecrets(createMemorySecureStore(), storage),
     storage,
@@ -34,7 +34,10 @@ async function setUp(hosts: Record<string, string>) {
       const { host } = new URL(request.url);
       const Id = world.hosts[host];
       if (JSON.stringify(request.headers).includes('Token')) tokensSentTo.push(host);
-      const user = () => (Id === 'mine' ? world.response : { status: 401 });
+      const user = () => {
+        if (world.isSlowLine) request.onProgress?.();
+        return Id === 'mine' ? world.response : { status: 401 };
+      };
       const info = () => ({ body: world.isStarting ? { id: Id } : { Id } });
       const server = createFakeBackend({ 'GET /System/Info/Public': info, 'GET /Users/u': user });
       const isInTime = (request.timeoutMs ?? 0) >= world.respondsAfterMs;
@@ -86,22 +89,23 @@ test('at home, a server that wakes up is soon used through its home address', as
   expect([await probe(entry), await probe(entry), tokensSentTo]).toEqual(['ONLINE', 'ONLINE', ['away', 'home']]);
 });
 
-test('a response may wait for sleeping disks, but not for a server that was switched off', async () => {
+test.each([
+  ['the disks wake up', false, { home: 'mine' }, 'ONLINE'],
+  ['the response arrives slowly', true, {}, 'ONLINE'],
+  ['the server was switched off', false, {}, 'OFFLINE'],
+])('a request that takes 15 seconds: %s', async (_case, isSlowLine, hosts, status) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { probe, world } = await setUp({ home: 'mine' });
   await probe();
-  const awake = deferred<FakeResponse>();
-  world.response = awake.promise;
-  const slow = probe();
-  await vi.advanceTimersByTimeAsync(15_000);
-  awake.resolve({});
-  expect(await slow).toBe('ONLINE');
-  world.response = deferred<FakeResponse>().promise;
-  const silent = probe();
-  world.hosts = {};
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(await silent).toBe('OFFLINE');
+  const response = deferred<FakeResponse>();
+  Object.assign(world, { response: response.promise, isSlowLine });
+  const probed = probe();
+  await vi.advanceTimersByTimeAsync(1000);
+  Object.assign(world, { hosts });
+  await vi.advanceTimersByTimeAsync(14_000);
+  response.resolve({});
+  expect(await probed).toBe(status);
 });
 
 test('a server that is starting is not offline, and one with an error is not online', async () => {

@@ -94,13 +94,18 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
       }
       /** Some responses have to wait for the server's disks. The public info doesn't, so it tells whether to wait. */
       async function sendWhileOnline(request: HttpRequest): Promise<HttpResponse> {
-        const response = http(request);
+        // On a slow connection, a response may arrive for minutes.
+        let hasBegun = false;
+        const onProgress = () => {
+          hasBegun = true;
+        };
+        const response = http({ ...request, onProgress });
         const settled = response.then(
           () => true,
           () => true,
         );
-        const isLate = !(await withinBudget(settled, CHECK_AFTER_MS, systemClock));
-        if (isLate) await Promise.race([response, check(CHECK_AFTER_MS)]);
+        if ((await withinBudget(settled, CHECK_AFTER_MS, systemClock)) || hasBegun) return response;
+        await Promise.race([response, check(CHECK_AFTER_MS).catch((error) => hasBegun || Promise.reject(error))]);
         return response;
       }
       return async (request) => {
