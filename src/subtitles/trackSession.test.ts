@@ -259,10 +259,11 @@ test.each([
 const SAVED = { subtitleId: 'addon:a:fre', subtitleOffset: 2 };
 
 test.each<[string, Offer, SavedTrackChoices, string, number | undefined]>([
-  ['another add-on', { isDouble: true, refusals: { a: 1 } }, {}, 'b:eng', undefined],
-  ['another add-on, for a saved file', { isDouble: true, refusals: { a: 1 } }, SAVED, 'b:fre', 2],
+  ['another add-on', { isDouble: true, refusals: { a: 2 } }, {}, 'b:eng', undefined],
+  ['another add-on, for a saved file', { isDouble: true, refusals: { a: 2 } }, SAVED, 'b:fre', 2],
+  ['the same add-on, if that was short', { isDouble: true, refusals: { a: 1 } }, SAVED, 'a:fre', 1],
   ['the same add-on later, if no other has one', { refusals: { a: 2 } }, SAVED, 'a:fre', 1],
-  ['the same add-on later, if all refuse', { isDouble: true, refusals: { a: 2, b: 1 } }, SAVED, 'a:fre', 1],
+  ['the same add-on later, if all refuse', { isDouble: true, refusals: { a: 2, b: 2 } }, SAVED, 'a:fre', 1],
 ])('after a refusal, a subtitle comes from %s', async (_case, offer, saved, id, savedOffset) => {
   const { open, pass } = createApp(offer);
   const player = open({ initialSubtitleId: saved.subtitleId, initialSubtitleOffset: saved.subtitleOffset });
@@ -278,14 +279,14 @@ test.each<[string, Offer, SavedTrackChoices, string, number | undefined]>([
 
 test.each<[string, Offer, string, number]>([
   ['no other add-on has one', {}, 'a:ger', 1],
-  ['another add-on refuses too', { isDouble: true, refusals: { b: 1 } }, 'a:ger', 3],
+  ['another add-on refuses too', { isDouble: true, refusals: { b: 2 } }, 'a:ger', 4],
   ['a slower add-on has one', { slow: 'eng' }, 'slow:ger', 2],
 ])('a notice in place of a file is shown until another is found: %s', async (_case, offer, id, count) => {
   for (const initialSubtitleId of [null, 'addon:a:ger']) {
     const { open, pass, loads } = createApp({ ...offer, hasNotice: true });
     const player = open({ initialSubtitleId, settings: { ...DEFAULT_SETTINGS, subtitleLanguage: 'ger' } });
     player.at(1);
-    await pass(SEARCH_MS + 3000 + 3 * LOAD_MS);
+    await pass(SEARCH_MS + 10_000);
     expect(player.text()).toBe('Limit reached');
     await pass(SLOW_MS + 60_000);
     const { onlineSubtitles, activeOnlineSubIdx } = player.state();

@@ -114,7 +114,7 @@ export function withRestored(
   const { toRestore, offset } = choice;
   // Uses the saved offset if the current one belongs to another subtitle.
   const own = toRestore && offset.owner === savedSubtitleOffsetKey(toRestore) ? offset.value : savedOffset;
-  // A restored file is only replaced after a refusal.
+  // A restored file that is replaced was refused, and stays the wanted one.
   const refused = choice.origin === 'restored' ? choice.refused : undefined;
   return withOffset({ ...choice, selection, origin: 'restored', toRestore: null, refused }, own);
 }

@@ -32,10 +32,13 @@ export function createActiveFile({ clock, load, timingMemory, reportTiming }: Tr
   } | null = null;
 
   async function start(entry: OnlineSubtitle, streamUrl: string, signal: AbortSignal) {
+    let refusals = 0;
     async function ask() {
       const loaded = await load(entry, signal);
       if (loaded !== 'refused') return loaded;
-      if (!signal.aborted) owner.onFailed(entry, true);
+      refusals += 1;
+      // The first refusal may be due to a limit that ends within seconds.
+      if (refusals > 1 && !signal.aborted) owner.onFailed(entry, true);
       return null;
     }
     const file = (await ask()) ?? (await retryWithBackoff(ask, clock, signal));
