@@ -149,7 +149,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     const room = party.getState();
     // After a placeholder clip, the film continues at the room's position. Otherwise, a paused room would jump to the
     // position in the clip.
-    const isClipInParty = playsWithParty(room) && showsOnlyClip(engine.store.getState().duration, room);
+    const isClipInParty = playsWithParty(room) && showsOnlyClip(engine.store.getState(), room);
     const next = sourceOfStream(
       stream,
       resolved,

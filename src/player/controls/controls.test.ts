@@ -206,14 +206,19 @@ describe('in a party', () => {
   });
 
   test.each([
-    ['another source opens', { loaded: false, time: 0 }],
-    ['a short clip is shown instead of the film', { time: 15, duration: 15 }],
-    ['such a clip has ended', { time: 15, duration: 15, ended: true }],
-  ])('a host who presses a media key while %s keeps the position of the room', (_, film) => {
-    const host = { isInParty: true, isHost: true, getFilmPosition: () => 800 };
+    ['another source opens', { loaded: false, time: 0 }, 800],
+    ['a short clip is shown instead of the film', { time: 15, duration: 15 }, 800],
+    ['such a clip has ended', { time: 15, duration: 15, ended: true }, 800],
+    [
+      'a clip replaces the film',
+      { time: 15, duration: 150, isClip: true, source: { uri: '', startPositionSeconds: 400 } },
+      400,
+    ],
+  ])('a host who presses a media key while %s keeps the position of the room', (_, film, position) => {
+    const host = { isInParty: true, isHost: true, getFilmPosition: () => position };
     const { transport, room } = player({ ...film, paused: true }, host);
     transport.togglePlay();
-    expect([room.emitPlay.mock.calls, room.emitSeek.mock.calls]).toEqual([[[800]], []]);
+    expect([room.emitPlay.mock.calls, room.emitSeek.mock.calls]).toEqual([[[position]], []]);
   });
 
   test.each([true, false])('a guest never seeks, and pauses when the room allows it: %s', (allowed) => {

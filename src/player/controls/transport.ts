@@ -22,7 +22,7 @@ export type Transport = ReturnType<typeof createTransport>;
 /** Play, pause and seek for the viewer. In a party, they are also sent to the room, and guests can't seek. */
 export function createTransport({ playback, party, clock, showJump }: TransportServices) {
   const resumeFallback = createTimer(clock);
-  const hasOnlyClip = () => showsOnlyClip(playback.store.getState().duration, party());
+  const hasOnlyClip = () => showsOnlyClip(playback.store.getState(), party());
 
   function seekTo(time: number, settled = false): void {
     if (isPartyGuest(party())) return;

@@ -1,6 +1,7 @@
 import { isPlaceholderLength } from '#/library/history/historyProgressRules';
 import type { WatchPartyState } from '#/party/partyState';
 import type { RoomState } from '#/party/state/roomState';
+import type { PlayerEngineState } from '#/playback/engineTypes';
 
 export type PartyRole = Pick<RoomState, 'isInParty' | 'screen' | 'isHost'>;
 type PartyRights = PartyRole & Pick<WatchPartyState, 'guestCanControl'>;
@@ -18,6 +19,12 @@ export const canPause = (party: PartyRights): boolean => !isPartyGuest(party) ||
 export const canTogglePlay = (party: PartyRights, hasEnded: boolean): boolean =>
   canPause(party) && !(hasEnded && isPartyGuest(party));
 
-/** Whether a player shows only a placeholder clip, such as "not ready yet", whose positions aren't those of the film. */
-export const showsOnlyClip = (duration: number, { getFilmPosition }: Pick<WatchPartyState, 'getFilmPosition'>) =>
-  isPlaceholderLength(duration, getFilmPosition() ?? 0);
+/**
+ * Whether a player shows only a placeholder clip, such as "not ready yet", whose positions aren't those of the film. In the
+ * film's first minutes, only a clip that replaces the film while it plays is recognized.
+ */
+export const showsOnlyClip = (
+  { duration, isClip, source }: Pick<PlayerEngineState, 'duration' | 'isClip' | 'source'>,
+  { getFilmPosition }: Pick<WatchPartyState, 'getFilmPosition'>,
+): boolean =>
+  isPlaceholderLength(duration, getFilmPosition() ?? 0) || (isClip && (source.startPositionSeconds ?? 0) > duration);

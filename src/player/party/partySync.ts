@@ -20,12 +20,11 @@ export function startPartySync(services: SyncServices, status: StoreApi<SyncStat
    * the host's film is stuck, they would jump back to it, and once more when the room waits for it.
    */
   function holdsBroadcast(): boolean {
-    const { loaded, resuming, duration } = core.film();
+    const film = core.film();
+    const { loaded, resuming } = film;
     const isStarting = pendingStart(party.getState().gate) !== null || !core.state.hostOnTimeline;
     const isStalled = core.state.stuck.stuck || status.getState().stalledUserIds.length > 0;
-    return (
-      !loaded || resuming || isStarting || isStalled || core.isAtEnd() || showsOnlyClip(duration, party.getState())
-    );
+    return !loaded || resuming || isStarting || isStalled || core.isAtEnd() || showsOnlyClip(film, party.getState());
   }
 
   if (party.getState().isHost) service.startHostBroadcast(playback.getLivePosition, playback.getPaused, holdsBroadcast);

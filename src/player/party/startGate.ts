@@ -109,7 +109,7 @@ export function runStartGate(core: SyncCore): Unsubscribe {
     const probe = readySnapshot(position);
     // Restarts the film for the whole room if the start position is beyond its end: the position advanced while the
     // host was away, or this source is shorter.
-    const isFilmOver = isPastEnd && !showsOnlyClip(duration, party.getState());
+    const isFilmOver = isPastEnd && !showsOnlyClip(film(), party.getState());
     if (probe.loaded && arming.seekAt === undefined && isFilmOver && party.getState().isHost) {
       arming.seekAt = monotonicNow();
       service.emitStartAt(0);

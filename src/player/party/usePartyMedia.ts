@@ -40,10 +40,7 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
   const hasEnded = useEngineState(
     playback,
     (state) =>
-      isPartyPlayer &&
-      route.type === 'movie' &&
-      isAtEndOfFilm(state) &&
-      !showsOnlyClip(state.duration, party.getState()),
+      isPartyPlayer && route.type === 'movie' && isAtEndOfFilm(state) && !showsOnlyClip(state, party.getState()),
   );
 
   // After a change of source, ignores the previous source's duration, which the engine still reports briefly.
@@ -67,8 +64,9 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
 
   useEffect(() => {
     const room = party.getState();
-    if (isHost && ownDuration > 0 && !showsOnlyClip(ownDuration, room)) room.emitHostDuration(ownDuration);
-  }, [party, isHost, ownDuration]);
+    if (isHost && ownDuration > 0 && !showsOnlyClip(playback.store.getState(), room))
+      room.emitHostDuration(ownDuration);
+  }, [party, playback.store, isHost, ownDuration]);
 
   // Follows the room's state, not its events, so that a change during a lost connection isn't missed.
   const [followedKey, setFollowedKey] = useState(roomKey);
