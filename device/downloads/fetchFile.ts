@@ -21,8 +21,8 @@ export interface TransferRecord extends TransferReport {
   etag?: string;
   modified?: string;
   /**
-   * Set once the host's `etag` or date has changed. The next try compares bytes, since some hosts send a new `etag`
-   * with every response.
+   * Whether the next try compares bytes: once the host's `etag` or date has changed, since some hosts send a new `etag`
+   * with every response, or if the partial file has neither and may come from another URL.
    */
   comparesBytes?: boolean;
   /** Hidden from the page. The partial file stays for the next request with the same id. */
