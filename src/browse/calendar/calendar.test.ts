@@ -1,10 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
-import { createStorage } from '#/core/storage';
 import { msUntilNextLocalMidnight } from '#/core/values/times';
-import { createSeriesEpisodeCache } from '#/library/episodes/seriesEpisodeCache';
-import { createMemoryStore } from '#/platform/storage/store';
-import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { type AgendaSeries, addDays, buildAgenda, compactAgendaSeries, dayLabel } from './calendarAgenda';
 import { createCalendarMetasStore } from './calendarMetasStore';
 import { buildMonthGrid, defaultSelectedDay, gridLocale, monthTitle, rowsByDay, shiftMonth } from './calendarMonth';
@@ -124,78 +120,61 @@ test('follows saved series, and others with an episode that was watched for more
   ]);
 });
 
-/** A device whose add-on lists one episode for each series. */
-function createDevice() {
-  const { clock, pass } = createSimulatedTime(Date.parse(TODAY));
-  const storage = createStorage(createMemoryStore());
+test('only a new series is requested, until the results are cleared', async () => {
+  const getMetadata = vi.fn(
+    async (_: string, id: string) => (id === 'slip' ? { id, name: id } : series(id, [1, 1, 1])) as AddonMeta,
+  );
+  const storage = { getJSON: () => null, setJSON: vi.fn() };
+  const { store, load, clearResults } = createCalendarMetasStore({
+    profileId: 'p',
+    storage,
+    getMetadata,
+    now: Date.now,
+  });
+  const requestedBy = async (...ids: string[]) => {
+    getMetadata.mockClear();
+    await load(ids);
+    return getMetadata.mock.calls.map(([, id]) => id);
+  };
+  await load(['a', 'slip']);
+  expect(await requestedBy('a', 'slip', 'b')).toEqual(['slip', 'b']);
+  expect([store.getState(), storage.setJSON.mock.lastCall?.[1]]).toMatchObject([
+    { metas: { a: { name: 'a' }, b: { name: 'b' } } },
+    { metas: { a: { name: 'a' }, b: { name: 'b' } } },
+  ]);
+  clearResults();
+  expect(await requestedBy('a', 'b')).toEqual(['a', 'b']);
+  expect(getMetadata).toHaveBeenLastCalledWith('series', 'b', { acceptsStale: false });
+});
+
+test('stored episodes show at once and survive a failed load; without any, the load fails', async () => {
+  let stored: unknown = null;
+  const storage = {
+    getJSON: <Value>() => stored as Value,
+    setJSON: (_: string, value: unknown) => {
+      stored = value;
+    },
+  };
   const getMetadata = vi.fn(
     async (_: string, id: string): Promise<AddonMeta | null> => series(id, [1, 1, 1]) as AddonMeta,
   );
-  function openPage() {
-    const metas = new Map<string, AddonMeta>();
-    const lists = createSeriesEpisodeCache({
-      storage,
-      clock,
-      getMetadataSources: () => '',
-      mayBeLimited: () => true,
-      async getMetadata(type, id) {
-        const meta = await getMetadata(type, id);
-        if (meta) metas.set(id, meta);
-        return meta;
-      },
-    });
-    const peekMeta = (_: string, id: string) => metas.get(id);
-    const calendar = createCalendarMetasStore({ profileId: 'p', storage, lists, peekMeta, now: clock.now });
-    return {
-      ...calendar,
-      lists,
-      async load(...ids: string[]) {
-        void calendar.load(ids);
-        await pass(1000);
-        return calendar.store.getState();
-      },
-      async requestedBy(...ids: string[]) {
-        getMetadata.mockClear();
-        await this.load(...ids);
-        return getMetadata.mock.calls.map(([, id]) => id);
-      },
-    };
-  }
-  return { getMetadata, openPage, pass };
-}
-
-test('each session requests a series once, unless the user refreshes', async () => {
-  const { openPage, pass } = createDevice();
-  const first = openPage();
-  await first.lists.load('a');
-  expect(await first.requestedBy('a', 'b')).toEqual(['b']);
-  expect(first.store.getState().metas).toMatchObject({ a: { name: 'a' }, b: { name: 'b' } });
-  first.refresh();
-  expect(first.store.getState().refreshing).toBe(true);
-  expect(await first.requestedBy('a', 'b')).toEqual(['a', 'b']);
-  expect(first.store.getState().refreshing).toBe(false);
-  await pass(1000);
-  expect(await openPage().requestedBy('a', 'b')).toEqual(['a', 'b']);
-});
-
-test('stored episodes show at once, also those that only Home has loaded, and survive a failed load', async () => {
-  const { getMetadata, openPage } = createDevice();
-  const { lists, load } = openPage();
-  await load('a');
-  await lists.store('b');
+  const open = () => createCalendarMetasStore({ profileId: 'p', storage, getMetadata, now: () => Date.parse(TODAY) });
+  await open().load(['a']);
   // A response without episodes counts as an add-on's mistake, so the series keeps its earlier ones.
   getMetadata.mockResolvedValueOnce({ id: 'a', name: 'a' } as AddonMeta);
-  expect((await openPage().load('a')).metas.a?.videos).toHaveLength(1);
+  const again = open();
+  await again.load(['a']);
+  expect(again.store.getState().metas.a?.videos).toHaveLength(1);
 
   getMetadata.mockRejectedValue(new Error('offline'));
-  const offline = openPage();
-  expect(offline.store.getState()).toMatchObject({ loading: false, metas: { a: { name: 'a' } } });
-  expect(await offline.load('a', 'b', 'c')).toMatchObject({
-    failed: false,
-    metas: { a: { name: 'a' }, b: { name: 'b' } },
-  });
-  expect(await offline.load('c')).toMatchObject({ failed: true, loading: false });
+  const { store, load } = open();
+  expect(store.getState()).toMatchObject({ loading: false, metas: { a: { name: 'a' } } });
+  await load(['a', 'b']);
+  expect(store.getState()).toMatchObject({ failed: false, metas: { a: { name: 'a' } } });
+  await load(['b']);
+  expect(store.getState()).toMatchObject({ failed: true, loading: false });
   getMetadata.mockResolvedValue(null);
-  expect(await offline.load('c'), 'a series that no add-on knows').toMatchObject({ failed: false, loading: false });
-  expect(openPage().store.getState().metas).toHaveProperty('a');
+  await load(['b']);
+  expect(store.getState(), 'a series that no add-on knows').toMatchObject({ failed: false, loading: false });
+  expect(open().store.getState().metas).toHaveProperty('a');
 });

@@ -1,10 +1,12 @@
 import { createStore } from 'zustand/vanilla';
+import { type Cacheable, createAddonCache } from '#/addons/addonCache';
+import type { AddonMeta } from '#/addons/addonTypes';
 import type { CatalogService } from '#/addons/titles/catalogService';
 import { createLatestRun } from '#/core/latestRun';
+import { mapWithConcurrency } from '#/core/mapWithConcurrency';
 import type { KeyValueStorage } from '#/core/storage';
 import { asRecord, isRecord } from '#/core/values/records';
 import { localDayKey } from '#/core/values/times';
-import type { SeriesEpisodeCache } from '#/library/episodes/seriesEpisodeCache';
 import { type AgendaSeries, compactAgendaSeries } from './calendarAgenda';
 
 type Metas = Readonly<Record<string, AgendaSeries>>;
@@ -21,14 +23,20 @@ interface CalendarMetas {
 interface CalendarMetasServices {
   profileId: string | undefined;
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
-  lists: Pick<SeriesEpisodeCache, 'openedAt' | 'peek' | 'loadMany'>;
-  /** Returns series that were loaded since the page was opened. */
-  peekMeta: CatalogService['peekCachedMeta'];
+  getMetadata: CatalogService['getMetadataOrThrow'];
   now(): number;
 }
 
+const AT_A_TIME = 6;
+/** Without stored episodes, partial results show after this time. */
+const TIMEOUT_MS = 2500;
+/** Caches results, so that a new series doesn't cause requests for all the others. */
+const KEPT = { ttl: 30 * 60, staleRevalidate: 0, staleError: 0 };
+/** A response without episodes may be an add-on's mistake, so it isn't cached. */
+const NOT_KEPT = { ...KEPT, ttl: 0 };
+
 /** The episodes of one profile's series: stored ones first, then those from the add-ons. */
-export function createCalendarMetasStore({ profileId, storage, lists, peekMeta, now }: CalendarMetasServices) {
+export function createCalendarMetasStore({ profileId, storage, getMetadata, now }: CalendarMetasServices) {
   const cacheKey = `calendar.agendaCache.${profileId}`;
   const cache = asRecord(profileId && storage.getJSON(cacheKey));
   const stored = cache.v === 1 && isRecord(cache.metas) ? (cache.metas as Metas) : {};
@@ -39,51 +47,56 @@ export function createCalendarMetasStore({ profileId, storage, lists, peekMeta, 
     failed: false,
   }));
   const runs = createLatestRun();
-  let since = lists.openedAt;
+  const results = createAddonCache<AddonMeta>();
 
-  /** Prefers the add-ons' details. The lists of Home and the Library have only the episodes, but may be newer. */
-  function seriesOf(id: string): AgendaSeries | undefined {
-    const meta = peekMeta('series', id);
-    if (meta?.videos?.length) return { id, name: meta.name ?? '', poster: meta.poster, videos: meta.videos };
-    const held = store.getState().metas[id];
-    const list = lists.peek(id);
-    if (!list?.videos.length || (held && list.ts < lists.openedAt)) return held;
-    return { id, name: list.name ?? '', ...held, videos: list.videos };
+  function writeCache(fetched: Metas): void {
+    const today = localDayKey(new Date(now()));
+    const metas = Object.values(fetched).map((meta) => [
+      meta.id,
+      { ...compactAgendaSeries(meta, today), type: 'series' },
+    ]);
+    if (profileId && metas.length > 0) storage.setJSON(cacheKey, { v: 1, metas: Object.fromEntries(metas) });
   }
 
-  function writeCache(shown: readonly AgendaSeries[]): void {
-    const today = localDayKey(new Date(now()));
-    const metas = shown.map((meta) => [meta.id, { ...compactAgendaSeries(meta, today), type: 'series' }]);
-    if (profileId && metas.length > 0) storage.setJSON(cacheKey, { v: 1, metas: Object.fromEntries(metas) });
+  async function fetchSeries(id: string): Promise<Cacheable<AddonMeta>> {
+    const meta = await getMetadata('series', id, { acceptsStale: false });
+    return meta && { value: meta, policy: meta.videos?.length ? KEPT : NOT_KEPT };
   }
 
   async function load(ids: readonly string[]): Promise<void> {
     const isCurrent = runs.begin();
-    function show(hasFailed: boolean): readonly AgendaSeries[] {
-      const known = ids.map(seriesOf).filter((series) => series !== undefined);
-      const isEmpty = known.length === 0;
-      // Keeps the others too, since `ids` may grow while the library loads.
-      const metas = { ...store.getState().metas, ...Object.fromEntries(known.map((series) => [series.id, series])) };
-      store.setState({ metas, loading: isEmpty && !hasFailed, failed: isEmpty && hasFailed });
-      return known;
-    }
-    function showAndStore(hasFailed: boolean): void {
-      writeCache(show(hasFailed));
-      store.setState({ refreshing: false });
-    }
-    show(false);
-    await lists.loadMany(ids, isCurrent, showAndStore, since);
-    if (isCurrent()) store.setState({ loading: false });
+    const held = store.getState().metas;
+    const earlier = Object.fromEntries(ids.flatMap((id) => (held[id] ? [[id, held[id]]] : [])));
+    const hasEarlier = Object.keys(earlier).length > 0;
+    const startedAt = now();
+    const fetched: Record<string, AgendaSeries> = {};
+    let hasFailed = false;
+    store.setState({ failed: false, ...(!hasEarlier && { loading: true }) });
+
+    await mapWithConcurrency(ids, AT_A_TIME, async (id) => {
+      if (!isCurrent()) return;
+      // A series that fails to load, or has no episodes now, keeps its earlier ones.
+      const meta = await results
+        .get(id, () => fetchSeries(id))
+        .catch(() => {
+          hasFailed = true;
+        });
+      if (!meta || !isCurrent()) return;
+      const videos = meta.videos?.length ? meta.videos : held[id]?.videos;
+      fetched[id] = { id, name: meta.name ?? '', poster: meta.poster, videos };
+      if (!hasEarlier && now() - startedAt > TIMEOUT_MS) store.setState({ metas: { ...fetched }, loading: false });
+    });
+    if (!isCurrent()) return;
+    // An empty `ids` keeps the known series, since the library may still be loading.
+    const metas = ids.length > 0 ? { ...earlier, ...fetched } : held;
+    store.setState({
+      metas,
+      loading: false,
+      refreshing: false,
+      failed: hasFailed && Object.keys(metas).length === 0,
+    });
+    writeCache(fetched);
   }
 
-  return {
-    store,
-    load,
-    /** The next `load` requests all series again. */
-    refresh(): void {
-      since = now();
-      store.setState(({ failed }) => ({ refreshing: !failed }));
-    },
-    end: runs.end,
-  };
+  return { store, load, clearResults: results.clear, end: runs.end };
 }

@@ -6,7 +6,6 @@ import { catalogService } from '#/addons/titles/catalogService';
 import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { storage } from '#/core/storage';
 import { useToday, watchReturns } from '#/core/useToday';
-import { seriesEpisodeCache } from '#/library/episodes/seriesEpisodeCache';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
 import { isEpisodeWatched } from '#/library/history/watchedIndexRules';
 import { useLibrary } from '#/library/LibraryProvider';
@@ -47,8 +46,7 @@ export function useCalendar() {
     createCalendarMetasStore({
       profileId,
       storage,
-      lists: seriesEpisodeCache,
-      peekMeta: catalogService.peekCachedMeta,
+      getMetadata: catalogService.getMetadataOrThrow,
       now: Date.now,
     }),
   );
@@ -61,6 +59,8 @@ export function useCalendar() {
   const addons = useAddons(({ activeAddons }) => activeAddons);
   const isLoadingAddons = useIsLoadingFirstAddons();
   const hasAddonFailure = useAddons((state) => state.addons.length === 0 && state.pullFailed);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `reloads` and `addons` are triggers
+  useLayoutEffect(() => episodes.clearResults(), [episodes, reloads, addons]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every dependency triggers a load
   useLayoutEffect(() => {
     // In a kid's profile, waits until it is known which series are allowed. Otherwise each allowed one would start
@@ -70,7 +70,7 @@ export function useCalendar() {
   useEffect(() => episodes.end, [episodes]);
 
   const reload = () => {
-    episodes.refresh();
+    episodes.store.setState({ refreshing: !failed });
     setReloads(reloads + 1);
   };
   useWhenOnline(() => (failed ? reload() : lookAgain()));

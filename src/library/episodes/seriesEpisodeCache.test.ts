@@ -1,7 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { type CatalogService, createCatalogService } from '#/addons/titles/catalogService';
-import { wait } from '#/core/clock';
 import { createStorage, storage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
@@ -17,7 +16,7 @@ const MINUTE = 60_000;
 const series = (...episodes: number[]): AddonMeta => ({
   id: 'tt7',
   name: 'Show',
-  status: 'Continuing',
+  status: 'Ended',
   videos: episodes.map((episode) => ({ id: `${episode}`, season: 1, episode })),
 });
 
@@ -26,7 +25,7 @@ function setUp() {
   const storage = createStorage(createMemoryStore());
   let asked = 0;
   let sources = 'one';
-  let mayBeLimited = true;
+  let isSlowdownNeeded = true;
   let respond: () => AddonMeta | null = () => null;
   const respondAndCount = async () => {
     asked += 1;
@@ -34,7 +33,6 @@ function setUp() {
   };
   return {
     pass,
-    clock,
     storage,
     open: (getMetadata: CatalogService['getMetadataOrThrow'] = respondAndCount) =>
       createSeriesEpisodeCache({
@@ -42,13 +40,13 @@ function setUp() {
         clock,
         getMetadata,
         getMetadataSources: () => sources,
-        mayBeLimited: () => mayBeLimited,
+        isSlowdownNeeded: () => isSlowdownNeeded,
       }),
+    endSlowdown() {
+      isSlowdownNeeded = false;
+    },
     changeAddons() {
       sources = 'another';
-    },
-    useDefaultAddons() {
-      mayBeLimited = false;
     },
     respondWith(next: () => AddonMeta | null) {
       respond = next;
@@ -73,7 +71,7 @@ test('a list is fetched once in half an hour, kept when the next request fails, 
   await expect(cache.load('tt7')).rejects.toThrow('offline');
   respondWith(() => null);
   expect(await cache.load('tt7')).toHaveLength(2);
-  expect(cache.peek('tt7')).toMatchObject({ name: 'Show', status: 'Continuing' });
+  expect(cache.peek('tt7')).toMatchObject({ name: 'Show', status: 'Ended' });
 
   await pass(29 * 24 * 60 * MINUTE);
   expect(open().peek('tt7')?.videos).toHaveLength(2);
@@ -107,90 +105,65 @@ test('a list that is stale in the metadata cache is refreshed before it is used,
   expect(await cache.load('tt7')).toHaveLength(2);
 });
 
-/** Series that load in 100 ms each, for `loadMany`. */
-function setUpMany(count: number) {
-  const { clock, open, ...rest } = setUp();
-  const ids = Array.from({ length: count }, (_, at) => `tt${at + 1}`);
-  let asked: string[] = [];
-  let respond = (_: string): AddonMeta | null => series(1);
-  const getMetadata = async (_: string, id: string) => {
-    asked.push(id);
-    await wait(clock, 100);
-    return respond(id);
-  };
-  return {
-    ...rest,
-    ids,
-    start() {
-      const cache = open(getMetadata);
-      return { peek: cache.peek, load: (onMore = (_: boolean) => {}) => void cache.loadMany(ids, () => true, onMore) };
-    },
-    respondWith(next: typeof respond) {
-      respond = next;
-    },
-    takeAsked() {
-      const last = asked;
-      asked = [];
-      return last;
-    },
-  };
-}
-
-test('all screens together load 18 lists a minute, also after a restart, and ended series last', async () => {
-  const { pass, ids, start, respondWith, takeAsked, useDefaultAddons } = setUpMany(40);
-  respondWith((id) => ({ ...series(1), status: id === 'tt1' ? 'Ended' : 'Continuing' }));
-  const home = start();
-  home.load();
-  home.load();
-  await pass(MINUTE / 2);
-  expect(takeAsked()).toEqual(ids.slice(0, 18));
-  start().load();
-  await pass(MINUTE / 4);
-  expect(takeAsked()).toEqual([]);
-  await pass(25 * 60 * MINUTE);
-  takeAsked();
-  home.load();
-  await pass(MINUTE / 2);
-  expect(takeAsked()).toEqual(ids.slice(1, 19));
-  await pass(10 * MINUTE);
-  expect(takeAsked()).toEqual([...ids.slice(19), 'tt1']);
-
-  useDefaultAddons();
-  await pass(25 * 60 * MINUTE);
-  home.load();
-  await pass(1000);
-  expect(takeAsked(), 'which have no limit').toHaveLength(40);
-});
-
-test('failed lists are requested once more, a minute later, and empty ones at once after the add-ons change', async () => {
-  const { pass, ids, start, respondWith, takeAsked, changeAddons } = setUpMany(24);
-  const { load, peek } = start();
-  const results: boolean[] = [];
+test('only urgent lists load at once, and failed ones are repeated slowly', async () => {
+  const { pass, open, respondWith, asked, endSlowdown } = setUp();
+  const cache = open();
+  const ids = Array.from({ length: 24 }, (_, at) => `tt${at + 1}`);
+  const held = () => ids.filter((id) => cache.peek(id)).length;
+  const shown: number[] = [];
+  const load = () =>
+    void cache.loadMany(
+      ids,
+      (index) => index < 12,
+      () => true,
+      () => shown.push(held()),
+    );
   respondWith(() => {
     throw new Error('429');
   });
-  load((hasFailed) => results.push(hasFailed));
-  await pass(MINUTE / 2);
-  expect([takeAsked(), results]).toEqual([ids.slice(0, 18), [true]]);
-  respondWith(() => null);
-  await pass(MINUTE);
-  expect([takeAsked(), results]).toEqual([ids, [true, false]]);
-
-  changeAddons();
+  load();
+  await pass(1000);
+  expect(asked()).toBe(12);
   respondWith(() => series(1));
-  load();
   await pass(MINUTE / 2);
-  expect(takeAsked()).toEqual(ids.slice(0, 18));
-  expect(peek('tt18')?.videos).toHaveLength(1);
+  expect(asked()).toBe(18);
+  await pass(2 * MINUTE);
+  expect(shown).toEqual([0, 6, 12, 24]);
 
   await pass(60 * MINUTE);
-  takeAsked();
-  respondWith(() => {
-    throw new Error('offline');
-  });
+  let before = asked();
   load();
-  await pass(60 * MINUTE);
-  expect(takeAsked().sort()).toEqual([...ids, ...ids].sort());
+  await pass(10 * MINUTE);
+  expect(asked() - before).toBe(12);
+
+  endSlowdown();
+  await pass(24 * 60 * MINUTE);
+  before = asked();
+  load();
+  for (let second = 0; second < 3; second++) await pass(1000);
+  expect(asked() - before, 'no add-on may be limited').toBe(24);
+  expect(shown.slice(-2)).toEqual([24, 24]);
+});
+
+test('a series that no add-on knew is no longer known once the add-ons have changed', async () => {
+  const { pass, open, changeAddons } = setUp();
+  const cache = open();
+  const known: boolean[] = [];
+  const look = async () => {
+    const isUrgent = (_: number, isKnown: boolean) => known.push(isKnown) > 0;
+    void cache.loadMany(
+      ['tt7'],
+      isUrgent,
+      () => true,
+      () => {},
+    );
+    await pass(1000);
+  };
+  await look();
+  await look();
+  changeAddons();
+  await look();
+  expect(known).toEqual([false, true, false]);
 });
 
 test('the list of a downloaded series is written at once, even if it was loaded just before', async () => {
@@ -262,7 +235,7 @@ test('a list with a future date is used, and fetched again', async () => {
 test('an unknown series is fetched again after half an hour, also across restarts, or after the add-ons change', async () => {
   const { pass, open, respondWith, asked, changeAddons } = setUp();
   const cache = open();
-  const load = (from = cache) => from.load('tt7');
+  const load = (from = cache) => from.load('tt7', { background: true });
   expect([await load(), await load()]).toEqual([[], []]);
   await pass(10_000);
   const afterRestart = open();

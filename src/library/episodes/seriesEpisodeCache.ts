@@ -1,6 +1,6 @@
 import { addonService } from '#/addons/addonService';
 import type { AddonVideo } from '#/addons/addonTypes';
-import { seedOf } from '#/addons/list/defaultAddonSeeds';
+import { addonProvidesStreams } from '#/addons/streams/streamAvailability';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
 import { createSingleFlight, isFresh } from '#/core/caching';
 import { type Clock, systemClock, wait } from '#/core/clock';
@@ -11,6 +11,7 @@ import { t } from '#/i18n/messages';
 import { titleYear } from '../items/yearAndRuntimeParsing';
 import { isFullImdbId } from '../titles/fullImdbId';
 import { airedEpisodeCount, seriesEndedFromStatus } from '../titles/libraryRows';
+import { runInBatches } from '../titles/runInBatches';
 import { peekTitleMeta } from '../titles/titleMetaCache';
 import { cardTitle, cardYearLine, firstAiredYear, yearFrom } from '../titles/titleText';
 import { hasSeasonAndEpisode } from './episodeHelpers';
@@ -31,26 +32,26 @@ interface SeriesEpisodeEntry {
 }
 
 const CACHE_KEY = 'kinzo.episodeCache.v1';
-const MINUTE_MS = 60 * 1000;
-const DAY_MS = 24 * 60 * MINUTE_MS;
-const FRESH_MS = 30 * MINUTE_MS;
-const STORED_MS = 30 * DAY_MS;
+const FRESH_MS = 30 * 60 * 1000;
+const FRESH_IN_BACKGROUND_MS = 6 * 60 * 60 * 1000;
+const STORED_MS = 30 * 24 * 60 * 60 * 1000;
 const MAX_STORED = 1000;
 /** Series that load at about the same time share one write, since the stored text is long. */
 const SAVE_DELAY_MS = 5000;
-const AT_A_TIME = 6;
-/** How many lists have to load before a screen is updated, which recomputes all rows of a library. */
+/** How many urgent lists have to load before a screen is updated, which recomputes all rows of a library. */
 const UPDATE_STEP = 60;
-/** Many add-ons allow only 30 requests a minute. The rest is for Home's rows and for what the user opens. */
-const MAX_PER_MINUTE = 18;
+const PAUSE_MS = 30_000;
 
 interface SeriesEpisodeServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   clock: Clock;
   getMetadata: CatalogService['getMetadataOrThrow'];
   getMetadataSources: CatalogService['getMetadataSources'];
-  /** Whether an add-on that lists episodes may limit the number of requests. */
-  mayBeLimited(): boolean;
+  /**
+   * Whether an add-on that lists episodes also has streams. Many such add-ons allow only 30 requests a minute, and a film
+   * that the user opens needs some of them.
+   */
+  isSlowdownNeeded(): boolean;
 }
 
 const isReadable = (entry: SeriesEpisodeEntry | null): entry is SeriesEpisodeEntry =>
@@ -85,20 +86,16 @@ function episodeDates(imdbId: string, videos: readonly AddonVideo[]): EpisodeDat
   return dates;
 }
 
-const hasEnded = (entry: SeriesEpisodeEntry | undefined): boolean => seriesEndedFromStatus(entry?.status) === true;
-
 /**
- * Caches each series' episodes for half an hour, or for a day if the series has ended. Series without episodes are
- * requested again as soon as the add-ons change. `peek` also returns expired lists. All profiles share the cache.
+ * Caches each series' episodes for half an hour. Series without episodes are requested again as soon as the add-ons
+ * change. `peek` also returns expired lists. All profiles share the cache.
  */
 export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
-  const { storage, clock, getMetadata, getMetadataSources, mayBeLimited } = services;
+  const { storage, clock, getMetadata, getMetadataSources, isSlowdownNeeded } = services;
   let entries: Map<string, SeriesEpisodeEntry> | undefined;
   let sources = getMetadataSources();
   const share = createSingleFlight<readonly EpisodeDate[]>();
   let isSaveDue = false;
-  /** The number of lists that `loadMany` is loading. */
-  let loading = 0;
 
   function readEntries(): Map<string, SeriesEpisodeEntry> {
     if (!entries) {
@@ -138,87 +135,55 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
     for (const [imdbId, { videos }] of readEntries()) if (videos.length === 0) readEntries().delete(imdbId);
   }
 
-  function isOutdated(imdbId: string): boolean {
-    const entry = readEntries().get(imdbId);
-    const freshMs = entry?.videos.length && hasEnded(entry) ? DAY_MS : FRESH_MS;
-    return !entry || !isFresh(entry.ts, freshMs, clock.now());
-  }
-
   /** Rejects if no add-on could be reached. */
   const reload = (imdbId: string) => share(imdbId, () => ask(imdbId));
 
-  async function load(imdbId: string): Promise<readonly EpisodeDate[]> {
+  /** Undefined if the list has to be loaded. With `background`, it may be some hours old. */
+  function freshList(imdbId: string, background: boolean): readonly EpisodeDate[] | undefined {
     checkSources();
-    return isOutdated(imdbId) ? reload(imdbId) : readEntries().get(imdbId)!.videos;
+    const entry = readEntries().get(imdbId);
+    const freshFor = background && entry?.videos.length ? FRESH_IN_BACKGROUND_MS : FRESH_MS;
+    return entry && isFresh(entry.ts, freshFor, clock.now()) ? entry.videos : undefined;
   }
 
-  /** How many lists may be requested now. */
-  function countFree(): number {
-    if (!mayBeLimited()) return Number.POSITIVE_INFINITY;
-    // Unknown series don't count, since their add-on may have been installed just now.
-    const loaded = [...readEntries().values()].filter(
-      ({ videos, ts }) => videos.length > 0 && isFresh(ts, MINUTE_MS, clock.now()),
-    );
-    return MAX_PER_MINUTE - loaded.length - loading;
-  }
+  const load = async (imdbId: string, { background = false } = {}): Promise<readonly EpisodeDate[]> =>
+    freshList(imdbId, background) ?? reload(imdbId);
+
+  const loadAll = (imdbIds: readonly string[], options?: { background: boolean }) =>
+    Promise.allSettled(imdbIds.map((imdbId) => load(imdbId, options)));
 
   return {
-    /** When the page was opened. */
-    openedAt: clock.now(),
     peek: (imdbId: string): SeriesEpisodeEntry | undefined => readEntries().get(imdbId),
     reload,
     load,
 
     /**
-     * Loads the lists that are missing, outdated or from before `since`: MAX_PER_MINUTE at once, and as many in each
-     * further minute. All screens share this limit. Those that fail are requested once more, a minute later.
-     *
-     * Calls `onMore` before each pause, after UPDATE_STEP lists and at the end. Not more often, since new episodes move the
-     * cards on Home.
+     * Loads the urgent lists at once. Then loads the others that are missing or old, slowly if necessary, and retries the
+     * urgent ones that have failed.
      */
     async loadMany(
       imdbIds: readonly string[],
+      isUrgent: (index: number, isKnown: boolean) => boolean,
       isWanted: () => boolean,
-      onMore: (hasFailed: boolean) => void,
-      since = 0,
+      onMore: () => void,
     ): Promise<void> {
       checkSources();
-      const loadedAt = (imdbId: string) => readEntries().get(imdbId)?.ts ?? 0;
-      const isDue = (imdbId: string) => isOutdated(imdbId) || loadedAt(imdbId) < since;
-      /** The oldest list comes first, but series that have ended come last. */
-      const rank = (imdbId: string) => loadedAt(imdbId) + (hasEnded(readEntries().get(imdbId)) ? STORED_MS : 0);
-      const left = new Set(imdbIds.filter(isDue).sort((a, b) => rank(a) - rank(b)));
-      /** When lists failed for the first time, until they have loaded. */
-      const failedAt = new Map<string, number>();
-
-      async function loadOne(imdbId: string): Promise<void> {
-        try {
-          await reload(imdbId);
-          left.delete(imdbId);
-          failedAt.delete(imdbId);
-        } catch {
-          if (failedAt.has(imdbId)) left.delete(imdbId);
-          else failedAt.set(imdbId, clock.now());
-        }
+      const urgent = imdbIds.filter((imdbId, index) => isUrgent(index, readEntries().has(imdbId)));
+      for (let at = 0; at < urgent.length; at += UPDATE_STEP) {
+        if (!(await runInBatches(urgent.slice(at, at + UPDATE_STEP), isWanted, loadAll))) return;
+        onMore();
       }
-
-      let requested = 0;
-      while (isWanted()) {
-        // Another screen may have loaded some.
-        const due = [...left].filter(isDue);
-        const ready = due.filter((imdbId) => !isFresh(failedAt.get(imdbId) ?? 0, MINUTE_MS, clock.now()));
-        const free = countFree() - (due.length - ready.length);
-        const batch = ready.slice(0, Math.max(0, Math.min(AT_A_TIME, free)));
-        loading += batch.length;
-        await Promise.all(batch.map(loadOne));
-        loading -= batch.length;
-        requested += batch.length;
-        if (!isWanted() || (batch.length > 0 && requested % UPDATE_STEP !== 0)) continue;
-        save();
-        onMore(failedAt.size > 0);
+      await runInBatches(imdbIds, isWanted, async (batch) => {
+        const due = batch.filter((imdbId) => !freshList(imdbId, true));
         if (due.length === 0) return;
-        if (batch.length === 0) await wait(clock, MINUTE_MS);
-      }
+        const isRetry = due.some((imdbId) => urgent.includes(imdbId));
+        if (isRetry || isSlowdownNeeded()) await wait(clock, PAUSE_MS);
+        if (!isWanted()) return;
+        await loadAll(due, { background: true });
+        if (isRetry) onMore();
+      });
+      // The others are shown together, since new episodes move the cards on Home.
+      onMore();
     },
 
     /**
@@ -226,21 +191,18 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
      * offline the list can't be loaded again.
      */
     async store(imdbId: string): Promise<void> {
-      await load(imdbId);
+      await load(imdbId, { background: true });
       save();
     },
   };
 }
-
-export type SeriesEpisodeCache = ReturnType<typeof createSeriesEpisodeCache>;
 
 export const seriesEpisodeCache = createSeriesEpisodeCache({
   storage,
   clock: systemClock,
   getMetadata: catalogService.getMetadataOrThrow,
   getMetadataSources: catalogService.getMetadataSources,
-  // The default add-ons have no limit.
-  mayBeLimited: () => !addonService.getMetaAddons().every(seedOf),
+  isSlowdownNeeded: () => addonService.getMetaAddons().some(addonProvidesStreams),
 });
 
 /** Reads only the cache. Null for unknown values. */

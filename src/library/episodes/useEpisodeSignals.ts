@@ -4,6 +4,7 @@ import type { AddonVideo } from '#/addons/addonTypes';
 import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { watchDay, watchReturns } from '#/core/useToday';
 import { parseTime } from '#/core/values/times';
+import { MAX_CONTINUE_WATCHING } from '../continue/continueWatchingList';
 import type { HistoryItem } from '../history/historyItem';
 import { compareIds } from '../titles/libraryOrder';
 import {
@@ -15,6 +16,8 @@ import { seriesEpisodeCache } from './seriesEpisodeCache';
 
 /** The number of series for which Home looks for new episodes. */
 const MAX_FOLLOWED = 60;
+/** How many missing lists Home loads at once. Many add-ons allow only 30 requests a minute. */
+const MAX_AT_ONCE = 18;
 
 /** The series that a screen shows in addition to those in the history. */
 interface SavedSeries {
@@ -68,6 +71,7 @@ const NO_DATES: Dates = {};
 /** Summaries of new and upcoming episodes, by `imdbId`. Covers the saved series and those in `shown`. */
 export function useEpisodeSignals(history: readonly HistoryItem[], saved?: SavedSeries, shown = history): Summaries {
   const followed = followedSeriesIds(shown, saved?.seriesIds).join('|');
+  const isLibrary = saved !== undefined;
   const [lists, setLists] = useState(() => heldLists(idsIn(followed)));
   const addons = useAddons(({ activeAddons }) => activeAddons);
   const [looks, lookAgain] = useReducer((last: number) => last + 1, 0);
@@ -101,11 +105,15 @@ export function useEpisodeSignals(history: readonly HistoryItem[], saved?: Saved
     };
     // Lists from the cache don't have to wait for the add-ons.
     show();
-    void seriesEpisodeCache.loadMany(ids, () => isWanted, show);
+    // Home usually shows the first series. On a new device, these may have no next episode. The Library needs all lists to
+    // sort its rows, but they may be old.
+    const isUrgent = (index: number, isKnown: boolean) =>
+      index < MAX_CONTINUE_WATCHING || (!isKnown && (isLibrary || index < MAX_AT_ONCE));
+    void seriesEpisodeCache.loadMany(ids, isUrgent, () => isWanted, show);
     return () => {
       isWanted = false;
     };
-  }, [followed, addons, looks]);
+  }, [followed, isLibrary, addons, looks]);
 
   const addedAt = saved?.addedAt ?? NO_DATES;
   // Memoized, since a new object recomputes the rows of a whole library.
