@@ -1,15 +1,17 @@
 import { execFile } from 'node:child_process';
 import { mkdtemp, rm, stat } from 'node:fs/promises';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { extname, join } from 'node:path';
+import { basename, extname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { findProgram } from '../../server/findProgram.mjs';
 import { sendFilm } from './films';
 
 export const LONG_FILM_S = 900;
 const LOOP_S = 10;
+/** The add-on lists the episodes of series whose ids begin with this. */
+export const LISTED_SERIES = 'tt98';
 
 export type FilmHost = Awaited<ReturnType<typeof startFilmHost>>;
 
@@ -23,6 +25,18 @@ async function makeLongFilms(folder: string, size: string): Promise<void> {
   const looped = `-stream_loop ${LONG_FILM_S / LOOP_S - 1} -i`;
   await ffmpeg(`${looped} loop.mp4 -c copy -movflags +faststart film.mp4`);
   await ffmpeg(`${looped} loop.mkv -c copy film.mkv`);
+  await ffmpeg('-i loop.mp4 -t 4 -c copy clip.mp4');
+}
+
+/** A series with two episodes. The second one came out yesterday. */
+function seriesWithId(id: string) {
+  const videos = [2, 1].map((daysAgo, at) => ({
+    id: `${id}:1:${at + 1}`,
+    season: 1,
+    episode: at + 1,
+    released: new Date(Date.now() - daysAgo * 86_400_000).toISOString(),
+  }));
+  return { id, type: 'series', name: id, videos };
 }
 
 /** An add-on with configurable sources, and the host of their films. Each link contains a ticket, which can expire. */
@@ -34,7 +48,7 @@ export async function startFilmHost(size = '320x180') {
     id: 'test.film-host',
     version: '1.0.0',
     name: 'Film Host',
-    resources: ['stream'],
+    resources: ['stream', { name: 'meta', types: ['series'], idPrefixes: [LISTED_SERIES] }],
     types: ['movie', 'series'],
     catalogs: [],
   };
@@ -50,11 +64,33 @@ export async function startFilmHost(size = '320x180') {
     isDown: false,
     /** Whether every response is a login page. */
     wantsLogin: false,
+    /** Whether the host refuses a second connection. A closed one still counts for a second. */
+    allowsOne: false,
+    /** Whether links redirect to a new address each time. */
+    redirects: false,
+    /** Whether links lead to a clip of four seconds, as with "Limit reached". */
+    sendsClip: false,
+    /** How many requests the add-on answers in a minute. */
+    maxPerMinute: Number.POSITIVE_INFINITY,
+    /** Times of all requests to the add-on, except for its manifest. */
+    addonRequests: [] as number[],
     streamRequests: 0,
     /** Names of all requested files, oldest first. */
     fileRequests: [] as string[],
   });
   const state = atRest();
+  let isTaken = false;
+
+  function isAtLimit(): boolean {
+    state.addonRequests.push(Date.now());
+    return state.addonRequests.filter((time) => time > Date.now() - 60_000).length > state.maxPerMinute;
+  }
+
+  /** Counts a connection until a second after it has closed. */
+  function take(response: ServerResponse): void {
+    isTaken = true;
+    response.once('close', () => setTimeout(() => (isTaken = false), 1000));
+  }
 
   const server = createServer((request, response) => {
     if (state.isDown) return void request.socket.destroy();
@@ -62,6 +98,9 @@ export async function startFilmHost(size = '320x180') {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://x');
     const name = pathname.slice(1);
     if (name === 'manifest.json') return void response.end(JSON.stringify(manifest));
+    if (/^(meta|stream)\//.test(name) && isAtLimit()) return void response.writeHead(429).end();
+    if (name.startsWith('meta/'))
+      return void response.end(JSON.stringify({ meta: seriesWithId(basename(name, '.json')) }));
     if (name.startsWith('stream/')) {
       state.streamRequests += 1;
       const streams = state.files.map((title) => ({ name: 'Film Host', title, url: linkOf(title) }));
@@ -69,9 +108,14 @@ export async function startFilmHost(size = '320x180') {
     }
     state.fileRequests.push(name);
     if (state.gone.includes(name) || Number(searchParams.get('ticket')) !== state.ticket) response.writeHead(404).end();
+    else if (state.redirects && !searchParams.has('server'))
+      response.writeHead(302, { location: `${linkOf(name)}&server=${state.fileRequests.length}` }).end();
+    else if (state.allowsOne && isTaken) response.writeHead(403).end();
     else {
+      if (state.allowsOne) take(response);
       const stopAt = Math.floor(state.silentFrom * mp4Bytes);
-      void sendFilm(join(folder, `film${extname(name)}`), request, response, { stopAt });
+      const file = state.sendsClip ? 'clip' : 'film';
+      void sendFilm(join(folder, `${file}${extname(name)}`), request, response, { stopAt });
     }
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));

@@ -264,6 +264,7 @@ export async function sendFilm(
   const [, from, to] = /bytes=(\d+)-(\d*)/.exec(isWhole ? '' : (range ?? '')) ?? [];
   const start = Number(from ?? startAt);
   const end = to ? Number(to) : size - 1;
+  if (start >= size) return void response.writeHead(416, { 'content-range': `bytes */${size}` }).end();
   response.writeHead(from === undefined ? 200 : 206, {
     'content-type': TYPES[extname(path)] ?? 'application/octet-stream',
     ...(isWhole ? {} : { 'accept-ranges': 'bytes' }),

@@ -1,10 +1,12 @@
 import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from '../backend';
-import { type FilmHost, LONG_FILM_S } from '../hosts/filmHost';
+import { type FilmHost, LISTED_SERIES, LONG_FILM_S } from '../hosts/filmHost';
 import { startCompanion } from '../hosts/ownCompanion';
 import { test as base, expect, type World } from '../kinzo';
 import { signIn } from '../pages/enter';
-import { described } from '../pages/locators';
+import { watchPartOf } from '../pages/libraryPage';
+import { button, described } from '../pages/locators';
+import { chooseEngine, expectPlaying, placeOnTrack, pressControl, showControls } from '../pages/playerPage';
 import { planSample } from '../samples';
 
 const FILM = { imdbId: 'tt9910001', title: 'The Last Lamplighter' };
@@ -194,6 +196,62 @@ test('if all three sources fail, the list says so', async ({ page, world, host }
   await expect(page.getByText('Could not play', { exact: true })).toBeVisible();
   await expect(page.getByTestId('source-row').filter({ visible: true })).toHaveCount(3);
   expect([...new Set(host.state.fileRequests)]).toEqual(THREE);
+});
+
+for (const engine of ['exo', 'mpv']) {
+  test(`${engine}: a film opens and seeks on a host that allows one connection and redirects to new addresses`, async ({
+    page,
+    world,
+    host,
+  }) => {
+    Object.assign(host.state, { files: [MP4], allowsOne: true, redirects: true });
+    const account = await createViewer(world, host);
+    await signIn(page, account);
+    await chooseEngine(page, engine, account.profileId);
+    await pressPlayOnTitlePage(page);
+    await page.getByTestId('source-row').click();
+    await expectPlaying(page);
+    await showControls(page);
+    const { x, y } = await placeOnTrack(page, 600);
+    await page.mouse.click(x, y);
+    await expect.poll(() => position(page)).toBeGreaterThan(595);
+    await expectPlaying(page);
+  });
+}
+
+test('a film keeps its position if its link leads to a short clip after a seek', async ({ page, world, host }) => {
+  host.state.files = [MP4];
+  const account = await createViewer(world, host);
+  await leaveElsewhereAt(account, 600);
+  await signIn(page, account);
+  await continueCard(page).click();
+  await expectPlayingFrom(page, 600);
+  Object.assign(host.state, { ticket: 2, sendsClip: true });
+  // The browser hasn't loaded what precedes the start position.
+  await page.keyboard.press('ArrowLeft');
+  await expect.poll(() => page.locator('video').evaluate((video: HTMLVideoElement) => video.duration)).toBeLessThan(5);
+  await pressControl(page, 'Close player');
+
+  host.state.sendsClip = false;
+  await continueCard(page).click();
+  await expectPlaying(page);
+  expect(Math.abs((await position(page)) - 600)).toBeLessThan(20);
+});
+
+test('a film has sources, though 40 series were watched whose add-on answers 30 requests a minute', async ({
+  page,
+  world,
+  host,
+}) => {
+  Object.assign(host.state, { files: [MP4], maxPerMinute: 30 });
+  const account = await createViewer(world, host);
+  const series = Array.from({ length: 40 }, (_, at) => `${LISTED_SERIES}${10_000 + at}`);
+  for (const imdbId of series) await watchPartOf(account, { imdbId, type: 'series', title: imdbId }, 2700);
+  await signIn(page, account);
+  // Shows once the first lists have loaded, since its next episode is out.
+  await expect(button(page, series.at(-1)!)).toBeVisible();
+  await pressPlayOnTitlePage(page);
+  await expect(page.getByTestId('source-row')).toBeVisible();
 });
 
 test('a film shows a spinner while its host stops sending for a minute, and continues at the same position', async ({

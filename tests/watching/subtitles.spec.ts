@@ -7,6 +7,7 @@ import { backendClient } from '../backend';
 import { hostFilms, makeFilms } from '../hosts/films';
 import { expect, test, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
+import { accountWithAddons } from '../pages/addonsPage';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { sampleTitles } from '../pages/libraryPage';
 import { button, press } from '../pages/locators';
@@ -319,6 +320,20 @@ for (const [engine, badge] of Object.entries(ENGINES)) {
       .toMatchObject({ subtitleLayout: { phone: { sizePercent: 130, positionPercent: raised } } });
   });
 }
+
+test('if an add-on refuses its subtitles, those of the next one show', async ({ page, world }) => {
+  const next = { id: 'test.next', name: 'Next', types: ['movie'], resources: ['subtitles'], catalogs: [] };
+  const subtitles = [{ id: '1', lang: 'eng', url: `${world.samples}/next/eng.srt` }];
+  const text = '1\n00:00:00,000 --> 00:59:00,000\nFrom the next add-on.';
+  await planSample(world, { path: '/next/manifest.json', body: next, times: 100 });
+  await planSample(world, { path: '/next/subtitles/', body: { subtitles }, times: 100 });
+  await planSample(world, { path: '/next/eng.srt', body: text });
+  await planSample(world, { path: '/subtitle-files/', status: 406, times: 100 });
+  const links = ['subtitles', 'next'].map((addon) => `${world.samples}/${addon}/manifest.json`);
+  await signIn(page, await accountWithAddons(world.backend, links));
+  await play(page, world, WITHOUT_TEXT);
+  await expect(bottomText(page)).toHaveText('From the next add-on.');
+});
 
 test("a zip bomb doesn't stop the film, markup in a cue shows as text, and a long cue is fully visible", async ({
   page,
