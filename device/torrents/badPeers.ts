@@ -13,12 +13,14 @@ interface PendingPiece {
   /** Parts of failed attempts, after which the piece was damaged. */
   earlierParts: Part[];
   failures: number;
-  /** When the piece was first requested, or its `senders` were last chosen. */
+  /** When the piece was first requested, or the peers in `asked` were last chosen. */
   startedAt: number;
   /** IDs of the peers that are asked for the piece. Null: all. */
-  senders: Set<string> | null;
+  asked: Set<string> | null;
   timer?: NodeJS.Timeout;
 }
+
+const sendersOf = (parts: readonly Part[]): string[] => [...new Set(parts.map(({ peerId }) => peerId))];
 
 /**
  * Avoids peers that send damaged data. The engine only notices that a whole piece is damaged, to which many peers may
@@ -28,25 +30,25 @@ interface PendingPiece {
 export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
   const { _request: request, _markVerified: markVerified } = torrent;
   const pieces = new Map<number, PendingPiece>();
-  /** How many damaged pieces each peer has contributed to, since its last good one. */
-  const failures = new Map<string, number>();
-  const failuresOf = (peerId: string) => failures.get(peerId) ?? 0;
+  /** The number of damaged pieces to which each peer has contributed, minus that of good ones. */
+  const badScores = new Map<string, number>();
+  const changeScore = (peerId: string, by: number) => badScores.set(peerId, (badScores.get(peerId) ?? 0) + by);
   const badPeers = new Set<string>();
   const isBad = ({ peerId }: Wire) => badPeers.has(peerId);
   const canSend = (wire: Wire, index: number) => !wire.peerChoking && wire.peerPieces.get(index);
 
   function blame(peerId: string): void {
     // A single failure can happen to good peers, too.
-    if (badPeers.has(peerId) || failuresOf(peerId) < 2) return;
+    if (badPeers.has(peerId) || (badScores.get(peerId) ?? 0) < 2) return;
     badPeers.add(peerId);
     // The other damaged pieces are probably its fault, too.
-    for (const piece of pieces.values()) piece.senders = null;
+    for (const piece of pieces.values()) piece.asked = null;
   }
 
   /** Asks one half of the swarm for a damaged piece, then the other half, then a quarter, and so on. */
-  function chooseSenders(index: number, piece: PendingPiece, asked: Set<string> | null): void {
+  function choosePeers(index: number, piece: PendingPiece, lastAsked: Set<string> | null): void {
     const wires = torrent.wires.filter((wire) => !isBad(wire) && canSend(wire, index));
-    const others = wires.filter(({ peerId }) => asked && !asked.has(peerId));
+    const others = wires.filter(({ peerId }) => lastAsked && !lastAsked.has(peerId));
     const share = 1 / 2 ** Math.ceil(piece.failures / 2);
     // Shares out the fast peers. Unlike their speed, `downloaded` doesn't fall while they aren't asked for anything.
     let left = share * wires.reduce((sum, { downloaded }) => sum + downloaded, 0);
@@ -58,12 +60,12 @@ export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
     }
     const chosen = piece.failures % 2 === 0 && others.length > 0 ? others : fastest;
     if (chosen.length === 0) return;
-    piece.senders = new Set(chosen.map(({ peerId }) => peerId));
+    piece.asked = new Set(chosen.map(({ peerId }) => peerId));
     // They may leave, or become slow. Half of the swarm takes twice as long as the last attempt did.
     const timeoutMs = Math.min(3000 + 4 * (performance.now() - piece.startedAt), 30_000);
     piece.startedAt = performance.now();
     piece.timer = setTimeout(() => {
-      piece.senders = null;
+      piece.asked = null;
       if (!torrent.destroyed) torrent.critical(index, index);
     }, timeoutMs).unref();
   }
@@ -76,7 +78,7 @@ export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
         earlierParts: [],
         failures: 0,
         startedAt: performance.now(),
-        senders: null,
+        asked: null,
       };
       pieces.set(index, piece);
       // Replaced when the attempt fails, after which the engine ignores what it still receives.
@@ -88,7 +90,7 @@ export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
     };
   });
   torrent._request = (wire, index, mayReplace) => {
-    if (pieces.get(index)?.senders?.has(wire.peerId) === false) return false;
+    if (pieces.get(index)?.asked?.has(wire.peerId) === false) return false;
     if (isBad(wire) && torrent.wires.some((other) => !isBad(other) && canSend(other, index))) return false;
     return request.call(torrent, wire, index, mayReplace);
   };
@@ -98,16 +100,20 @@ export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
     if (!piece) return;
     clearTimeout(piece.timer);
     piece.failures++;
-    const { parts, senders: asked } = piece;
+    // The engine would take open requests for those of the next attempt, and wait for them.
+    for (const wire of torrent.wires)
+      for (const { piece: requested, offset, length } of [...wire.requests])
+        if (requested === index) wire.cancel(index, offset, length);
+    const { parts, asked } = piece;
     piece.parts = [];
-    piece.senders = null;
-    const senders = [...new Set(parts.map(({ peerId }) => peerId))];
-    for (const peerId of senders) failures.set(peerId, failuresOf(peerId) + 1);
+    piece.asked = null;
+    const senders = sendersOf(parts);
+    for (const peerId of senders) changeScore(peerId, 1);
     if (senders.length === 1) blame(senders[0]!);
     // If the cause is known, all others may be asked.
     if (senders.some((peerId) => badPeers.has(peerId))) return;
     piece.earlierParts.push(...parts);
-    chooseSenders(index, piece, asked);
+    choosePeers(index, piece, asked);
   });
   torrent._markVerified = (index) => {
     markVerified.call(torrent, index);
@@ -115,7 +121,7 @@ export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
     if (!piece) return;
     pieces.delete(index);
     clearTimeout(piece.timer);
-    for (const { peerId } of piece.parts) failures.delete(peerId);
+    for (const peerId of sendersOf(piece.parts)) changeScore(peerId, -1);
     if (piece.failures === 0) return;
     torrent.store.get(index, null, (_error, data) => {
       for (const { peerId, offset, length, checksum } of piece.earlierParts)

@@ -46,6 +46,9 @@ declare module 'webtorrent' {
       length: number,
       done: (error: Error | null, data: Buffer | null) => void,
     ): void;
+    /** Open requests. */
+    requests: { piece: number; offset: number; length: number }[];
+    cancel(piece: number, offset: number, length: number): void;
     lt_donthave?: { donthave(index: number): void };
     /** `setMetadata` gets what the peer has sent. Returns false if it isn't the torrent's. */
     ut_metadata: { setMetadata(metadata: Buffer): boolean };
