@@ -167,12 +167,18 @@ export class ProbeError extends Error {
 /** Broadcast formats. They count as live unless the film is known to end. */
 const BROADCASTS = /^(mpegts|(live_)?flv|mp3|aac)$/;
 
+const UNKNOWN_FORMAT = /Invalid data found/;
 /** ffmpeg's complaints about segments with unusual file extensions. */
 const ODD_NAMES = /allowed[_ ]\w*extensions|extension_picky/;
 
 export async function probeFilm(film: Film, ffprobe: string): Promise<FilmContents> {
   const probeAs = async (isPlaylist: boolean): Promise<FilmContents> => {
     const probed = probe(film, ffprobe, { isPlaylist }).catch((error: Error) => {
+      if (film.isAnalyzedBriefly && UNKNOWN_FORMAT.test(error.message)) {
+        // Radio that is joined at an unlucky moment is recognized later.
+        film.isAnalyzedBriefly = false;
+        return probe(film, ffprobe, { isPlaylist });
+      }
       if (!ODD_NAMES.test(error.message)) throw error;
       return probe(film, ffprobe, { isPlaylist, hasOddNames: true });
     });
@@ -183,22 +189,11 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
     playlists.keepsAllVariants = true;
     return probeAs(isPlaylist);
   };
-  const throwUnlessUnknown = (error: ProbeError) => {
+  // A URL that looks like a playlist may return a media file, and vice versa.
+  const probed = probeAs(film.expectsPlaylist).catch((error: ProbeError) => {
     if (error.reason !== 'unreadable' || film.traffic.now().failure || film.playlists.kind) throw error;
-  };
-  const probed = probeAs(film.expectsPlaylist)
-    .catch((error: ProbeError) => {
-      throwUnlessUnknown(error);
-      // A URL that looks like a playlist may return a media file, and vice versa.
-      return probeAs(!film.expectsPlaylist);
-    })
-    .catch((error: ProbeError) => {
-      throwUnlessUnknown(error);
-      if (!film.isAnalyzedBriefly) throw error;
-      // Radio that is joined at an unlucky moment is recognized later.
-      film.isAnalyzedBriefly = false;
-      return probeAs(false);
-    });
+    return probeAs(!film.expectsPlaylist);
+  });
   // ffprobe's own error is misleading if the companion has refused a playlist.
   const contents = await probed.finally(() => {
     if (film.playlists.isTooLarge) throw new ProbeError('unreadable', 'The playlists are too large');
