@@ -178,18 +178,15 @@ export async function fetchExternal(request: ExternalRequest): Promise<ExternalR
   const { cookies = new Cookies() } = request;
   let headers = Object.fromEntries(Object.entries(request.headers ?? {}).filter(isValidHeader));
   const unpack = !hasHeader(headers, 'accept-encoding');
-  if (unpack) {
-    const plain = request.plain || hasHeader(headers, 'range');
-    // Not "deflate", which some hosts send without the header that `createInflate` needs.
-    headers = { ...headers, 'accept-encoding': plain ? 'identity' : 'gzip, br' };
-  }
+  const isFile = request.plain || hasHeader(headers, 'range');
+  // Not "deflate", which some hosts send without the header that `createInflate` needs.
+  if (unpack) headers = { ...headers, 'accept-encoding': isFile ? 'identity' : 'gzip, br' };
   for (let hops = 0; ; hops++) {
     const target = parseAddress(url);
     const ask = (cookie = '') => {
       const isSent = cookie !== '' && isValidHeader(['cookie', cookie]);
       return send(target, method, isSent ? { ...headers, cookie } : headers, body, request);
     };
-    const isFile = request.plain || hasHeader(headers, 'range');
     if (isFile) changeCounted(target.host, 1);
     const asked = hasHeader(headers, 'cookie') ? ask() : cookies.request(target.origin, ask);
     const response = await asked.finally(() => isFile && changeCounted(target.host, -1));

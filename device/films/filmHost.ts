@@ -154,9 +154,11 @@ export async function sendRequest(
   return response;
 }
 
-/** How long to wait at most before a retry. 0 if the host has refused the request for another reason than its limit. */
+/** How long to wait at most before a retry. 0 unless the host may have refused the request because of its limit. */
 function maxRetryDelay(film: Film, request: RangeRequest, response: ExternalResponse | ExternalFailure): number {
   const { address, isForProgram } = request;
+  // The film's URL may redirect to another link, which works at once.
+  if (film.linkPath === film.pathOf(address)) return 0;
   if (!(response instanceof Error) && film.hasExpired(address, response)) return 0;
   const refusal = response instanceof Error ? response.reason : response.status;
   // The picture waits for ffprobe, so ffprobe doesn't wait until the browser's connection closes.

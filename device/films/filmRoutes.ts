@@ -177,12 +177,11 @@ export function createFilmRoutes({ home, downloads, ownAddress }: FilmsOptions):
     isForProgram: boolean,
   ) => {
     if (!film || !URL.canParse(address) || !film.isAllowed(address)) return context.notFound();
-    // ffmpeg requests segments by the browser's paths, and after a redirect also the film's playlist.
-    const isPart = mark !== undefined || !film.isOwn(address);
+    // ffmpeg requests segments by the browser's paths, and after a redirect also the film.
     const request = {
       address,
       mark,
-      isForProgram: isForProgram || (isPart && /^Lavf/.test(context.req.header('user-agent') ?? '')),
+      isForProgram: isForProgram || /^Lavf/.test(context.req.header('user-agent') ?? ''),
       method: context.req.method,
       range: context.req.header('range'),
       signal: AbortSignal.any([context.req.raw.signal, film.ended]),

@@ -22,6 +22,7 @@ export class FileCues {
   /** Where the feed starts, in seconds. `caughtUp` holds the track and the start for which `catchUp` last ran. */
   private readFrom = 0;
   private caughtUp = '';
+  private catchingUp = new AbortController();
 
   constructor(
     private readonly controller: MediaController,
@@ -103,21 +104,25 @@ export class FileCues {
     const wanted = `${selected} ${readFrom}`;
     if (!track || readFrom === 0 || wanted === this.caughtUp) return;
     this.caughtUp = wanted;
+    // Otherwise, ffmpeg would go on reading for the last position, and hold a connection that the host may count.
+    this.catchingUp.abort();
+    this.catchingUp = new AbortController();
+    const signal = AbortSignal.any([this.signal, this.catchingUp.signal]);
     const at = readFrom * 1000;
     const { starts = [], durations = [] } = (await this.film.cueTimes().catch(() => []))[selected] ?? {};
     const recent = starts.filter((start) => start > at - MAX_CUE_MS && start < at);
     const first = recent.find((start) => start + durations[starts.indexOf(start)]! > at);
-    if (first === undefined || wanted !== this.caughtUp || this.signal.aborted) return;
+    if (first === undefined || signal.aborted) return;
     let missing = recent.filter((start) => start >= first).length;
     const read = this.lists.get(track.stream)?.reader();
     try {
       const from = Math.max(0, first / 1000 - HELD_EARLY_S);
-      for await (const line of this.film.text(track.stream, from, this.signal)) {
+      for await (const line of this.film.text(track.stream, from, signal)) {
         this.take(line, read);
         const cue = parseAssCue(line.trimEnd(), false);
         // Allows for 20 ms, since the times in the lines are less precise than those in the file's index.
         if (cue && cue.start * 1000 > first - 20) missing--;
-        if (missing === 0 || wanted !== this.caughtUp) return;
+        if (missing === 0) return;
       }
     } catch {
       // Only these earlier cues are missing then. All later ones arrive with the feed.
