@@ -48,7 +48,7 @@ interface SeriesEpisodeServices {
   getMetadata: CatalogService['getMetadataOrThrow'];
   getMetadataSources: CatalogService['getMetadataSources'];
   /**
-   * Whether an add-on that lists episodes also has streams. Many such add-ons allow only 30 requests a minute, and a film
+   * Whether an add-on with details of series also has streams. Many such add-ons allow only 30 requests a minute, and a film
    * that the user opens needs some of them.
    */
   isSlowdownNeeded(): boolean;
@@ -202,7 +202,8 @@ export const seriesEpisodeCache = createSeriesEpisodeCache({
   clock: systemClock,
   getMetadata: catalogService.getMetadataOrThrow,
   getMetadataSources: catalogService.getMetadataSources,
-  isSlowdownNeeded: () => addonService.getMetaAddons().some(addonProvidesStreams),
+  isSlowdownNeeded: () =>
+    addonService.declaresMetaType('series', addonService.getMetaAddons().filter(addonProvidesStreams)),
 });
 
 /** Reads only the cache. Null for unknown values. */
