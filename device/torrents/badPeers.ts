@@ -61,7 +61,7 @@ export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
     const chosen = piece.failures % 2 === 0 && others.length > 0 ? others : fastest;
     if (chosen.length === 0) return;
     piece.asked = new Set(chosen.map(({ peerId }) => peerId));
-    // They may leave, or become slow. Half of the swarm takes twice as long as the last attempt did.
+    // The chosen peers may leave, or become slow. Half of the swarm takes twice as long as the last attempt did.
     const timeoutMs = Math.min(3000 + 4 * (performance.now() - piece.startedAt), 30_000);
     piece.startedAt = performance.now();
     piece.timer = setTimeout(() => {

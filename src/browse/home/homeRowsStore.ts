@@ -107,7 +107,7 @@ export function createHomeRowsStore({ catalogs, addons, backendOnline, whenVisib
 
   /** Reloads only `missingRows`. */
   async function retryMissing(isLatest: () => boolean): Promise<void> {
-    // These rows still show their earlier titles.
+    // Failed rows that have loaded before still show their titles, and aren't retried here.
     const otherFailedCount = failedCount - rows.filter(({ key }) => !read.has(key)).length;
     for (const delay of WAKE_UP_RETRY_DELAYS_MS) {
       const missing = missingRows();

@@ -18,7 +18,7 @@ export interface SubtitleChoice {
   refused?: SubtitleChoice | undefined;
 }
 
-/** What the user or the automatic choice wanted. It stays saved, and is in use again if its replacement fails too. */
+/** The choice before a refused file was replaced. It stays saved, and is in use again if the replacement fails too. */
 export const wantedChoice = (choice: SubtitleChoice): SubtitleChoice => choice.refused ?? choice;
 
 /** `embeddedOffset` was remembered for this video's embedded tracks. It applies if no choice was saved. */
