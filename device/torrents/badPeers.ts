@@ -1,6 +1,8 @@
 import { crc32 } from 'node:zlib';
 import type { Torrent, Wire } from 'webtorrent';
 
+const UPDATE_MS = 500;
+
 interface Part {
   peerId: string;
   offset: number;
@@ -115,6 +117,12 @@ export function avoidBadPeers(torrent: Torrent): (wire: Wire) => boolean {
     piece.earlierParts.push(...parts);
     choosePeers(index, piece, asked);
   });
+  // The engine only sends requests when data arrives, and leaves a piece to the fastest peer that has it. If that one isn't
+  // asked for the piece, nothing would arrive any more.
+  const update = setInterval(() => {
+    if ([...pieces.values()].some((piece) => piece.failures > 0)) torrent._update();
+  }, UPDATE_MS).unref();
+  torrent.once('close', () => clearInterval(update));
   torrent._markVerified = (index) => {
     markVerified.call(torrent, index);
     const piece = pieces.get(index);

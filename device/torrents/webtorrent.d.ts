@@ -58,7 +58,7 @@ declare module 'webtorrent' {
     destroy(): void;
   }
 
-  /** Emits "metadata", "ready", "peer", "wire", "download", "warning" and "error". */
+  /** Emits "metadata", "ready", "peer", "wire", "download", "warning", "close" and "error". */
   export interface Torrent extends EventEmitter {
     infoHash: string;
     files: TorrentFile[];
@@ -81,6 +81,8 @@ declare module 'webtorrent' {
     } | null;
     destroyed: boolean;
     _reservations: (unknown[] | null)[];
+    /** Sends further requests to all peers that can take some. */
+    _update(): void;
     /** Requests the next part of a piece from a peer. Returns whether it did. */
     _request(wire: Wire, index: number, mayReplace: boolean): boolean;
     /** Called when a piece is downloaded and its checksum is right. */
