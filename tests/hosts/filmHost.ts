@@ -120,7 +120,9 @@ export async function startFilmHost(size = '320x180') {
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const linkOf = (file: string) => `${address}/${file}?ticket=${state.ticket}`;
+  // Another host name, since the companion remembers for some seconds how many connections each host has allowed.
+  const fileAddress = () => (state.allowsOne ? address.replace('127.0.0.1', 'localhost') : address);
+  const linkOf = (file: string) => `${fileAddress()}/${file}?ticket=${state.ticket}`;
 
   return {
     state,
