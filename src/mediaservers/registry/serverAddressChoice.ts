@@ -92,7 +92,7 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
           (await http({ url, headers, timeoutMs, redirect: 'same-host', maxBytes: MAX_INFO_BYTES })).status === 401
         );
       }
-      /** Some responses have to wait for the server's disks. The public info doesn't, so it tells whether to wait. */
+      /** Responses may have to wait for the server's disks. The public info doesn't, so it tells whether to wait. */
       async function sendWhileOnline(request: HttpRequest): Promise<HttpResponse> {
         // On a slow connection, a response may arrive for minutes.
         let hasBegun = false;

@@ -103,7 +103,7 @@ export function RemoteImage({
     let endLoading: Unsubscribe = () => {};
     const request = () => {
       const askedAt = performance.now();
-      // Some hosts send a single pixel if they have no picture.
+      // A single pixel is how some hosts say that they have no picture.
       picture.onload = () =>
         picture.naturalWidth === 1 && picture.naturalHeight === 1 ? failed() : arrive(performance.now() - askedAt);
       picture.onerror = () => failed();

@@ -82,7 +82,7 @@ interface SavedLookup {
 /** Older versions saved an online subtitle without "addon:". */
 const fileIdOf = (saved: string) => saved.replace(/^addon:/, '');
 
-/** Some add-ons number their files anew for each search, so the language has to be the same too. */
+/** Compares the language too, since some add-ons number their files anew for each search. */
 function findFile(savedId: string, entries: readonly OnlineSubtitle[], { fileLanguage }: SavedLookup) {
   const language = fileLanguage(savedId);
   return entries.find(({ id, languageCode }) => id === savedId && languageCode === (language ?? languageCode));

@@ -16,7 +16,7 @@ interface Owner {
   onLoaded(rememberedOffset: number): void;
 }
 
-/** Some hosts refuse a file by sending a subtitle that gives the reason and stays for hours. */
+/** Whether the host refuses the file: some send a subtitle that gives the reason and stays for hours. */
 const isNotice = (cues: readonly SubtitleCue[]) => cues.every(({ start, end }) => end - start >= 3600);
 
 /** Loads the selected online subtitle. Remembers and reports corrections of its timing. */
@@ -27,7 +27,7 @@ export function createActiveFile({ clock, load, timingMemory, reportTiming }: Tr
     videoKey: string;
     report: SubtitleTimingReport;
     correction: SubtitleCorrection;
-    /** Some hosts add other adverts to each download, so a correction is also kept for the file's URL. */
+    /** The file's text and its URL, since some hosts add other adverts to each download. */
     correctionKeys: readonly string[];
   } | null = null;
 
