@@ -42,6 +42,16 @@ const leaveElsewhereAt = (account: AccountDevice, currentTime: number) =>
 
 const continueCard = (page: Page) => described(page, /m left/, FILM.title);
 
+/** Continues a film on Home that was left at ten minutes on another device. */
+async function continueAtTenMinutes(page: Page, world: World, host: FilmHost): Promise<void> {
+  host.state.files = [MP4];
+  const account = await createViewer(world, host);
+  await leaveElsewhereAt(account, 600);
+  await signIn(page, account);
+  await continueCard(page).click();
+  await expectPlayingFrom(page, 600);
+}
+
 const openTitlePage = (page: Page) =>
   page
     .getByRole('button', { name: new RegExp(`^${FILM.title} \\d{4}`) })
@@ -99,12 +109,7 @@ test('a film resumes at ten minutes without a request to the add-on, or with a n
   world,
   host,
 }) => {
-  host.state.files = [MP4];
-  const account = await createViewer(world, host);
-  await leaveElsewhereAt(account, 600);
-  await signIn(page, account);
-  await continueCard(page).click();
-  await expectPlayingFrom(page, 600);
+  await continueAtTenMinutes(page, world, host);
   let leftAt = await leavePlayer(page);
 
   await page.reload();
@@ -220,12 +225,7 @@ for (const engine of ['exo', 'mpv']) {
 }
 
 test('a film keeps its position if its link leads to a short clip after a seek', async ({ page, world, host }) => {
-  host.state.files = [MP4];
-  const account = await createViewer(world, host);
-  await leaveElsewhereAt(account, 600);
-  await signIn(page, account);
-  await continueCard(page).click();
-  await expectPlayingFrom(page, 600);
+  await continueAtTenMinutes(page, world, host);
   Object.assign(host.state, { ticket: 2, sendsClip: true });
   // The browser hasn't loaded what precedes the start position.
   await page.keyboard.press('ArrowLeft');
